@@ -53,8 +53,10 @@ const session = (root: string) => ({
 });
 
 let hasBrokenOff = false;
+let orders = 0;
 let endDownload: (() => void) | undefined;
-const site = createServer(({ url }, response) => {
+const site = createServer(({ url, method }, response) => {
+  if (method === "POST") orders++;
   if (url === "/prices.csv") {
     response.setHeader("content-disposition", "attachment");
     return void response.end("lamp,5");
@@ -451,6 +453,38 @@ it("lets the application's keys work from within a page, but for those that the 
   await page.keyboard.press("Escape");
   expect(await tabs()).toBe(before);
   await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
+it("asks before a form is sent again, and nothing for a page that was told to stop", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+  await frame?.evaluate(() => {
+    document.body.innerHTML = '<form method="post" action="/order"><button>Order</button></form>';
+  });
+  await frame?.locator("button").click();
+  await expect.poll(() => frame?.url()).toMatch(/order$/);
+  await frame?.waitForSelector("h1");
+  await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
+  await pressNamed(page, "Cancel");
+  await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+  expect(orders).toBe(1);
+  await (await page.$(`${shown} .browser-frame`))?.click({ offset: { x: 50, y: 150 } });
+  await page.keyboard.press("F5");
+  await pressNamed(page, "OK");
+  await expect.poll(() => orders).toBe(2);
+  await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+
+  await frame?.evaluate(() => {
+    setTimeout(() => {
+      // All pages of its site stand still meanwhile, also those of the next test.
+      for (const end = Date.now() + 20_000; Date.now() < end; ) alert("Buy more!");
+    });
+  });
+  await pressNamed(page, "OK");
+  await pressNamed(page, "Stop Its Questions");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+  const asked = page.waitForSelector('aria/OK[role="button"]', { timeout: 3000 });
+  await expect(asked).rejects.toThrow();
 });
 
 it("asks before a text in a window that a page has opened goes with its own window", async () => {

@@ -25,6 +25,8 @@ export interface RequestingWindow {
   /** Answers whether the page may go there; asked for navigations of the whole window. */
   mayNavigate(url: string): Promise<boolean>;
   answerBlocking(call: BlockingCall): Promise<BlockingAnswer>;
+  /** Answers whether a form may go to this host; asked when the page in this frame was the answer to it before. */
+  maySendAgain(frameId: string, host: string): Promise<boolean>;
   /** For a web page in this frame. */
   askFor(frameId: string, host: string, question: PageQuestion): Promise<unknown>;
   embeddedViews: boolean;
@@ -106,7 +108,8 @@ export function createNetwork(): Network {
     isOthers: boolean,
   ) {
     const { url, method } = paused.request;
-    if (url === NOWHERE) return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
+    const abort = { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
+    if (url === NOWHERE) return abort;
     const { pathname, origin, host } = new URL(url);
     // A foreign page can post to this address too, but not under the name of the origin.
     if (pathname === BLOCKING_PATH && method === "POST" && paused.request.headers.Origin === origin) {
@@ -117,9 +120,10 @@ export function createNetwork(): Network {
         }));
     }
     if (owner) {
-      if (paused.resourceType === "Document" && !(await owner.mayNavigate(url))) {
-        return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
-      }
+      if (paused.resourceType === "Document" && !(await owner.mayNavigate(url))) return abort;
+    }
+    if (holder && paused.resourceType === "Document" && method === "POST") {
+      if (!(await holder.maySendAgain(paused.frameId, host))) return abort;
     }
     const scheme = schemeOf(url);
     if (paused.resourceType === "Document") {

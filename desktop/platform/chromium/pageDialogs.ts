@@ -7,7 +7,8 @@ import type { Surface } from "../drawn/surface.ts";
 import { BLOCKING_PATH } from "./origins.ts";
 
 export interface PageQuestion {
-  kind: "alert" | "confirm" | "prompt";
+  /** "resend": the browser's own, before a form is sent once more. */
+  kind: "alert" | "confirm" | "prompt" | "resend";
   message: string;
   value: string;
 }
@@ -61,7 +62,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
   async function put(host: string, { kind, message, value }: PageQuestion, page: object | undefined) {
     const before = page && known.get(page);
     if (!page || before?.isSilenced) return kind === "prompt" ? null : false;
-    const title = `${host} says`;
+    const title = kind === "resend" ? `Send the form to ${host} again?` : `${host} says`;
     const buttons = ["OK", ...(kind === "alert" ? [] : ["Cancel"]), ...(before ? [STOP] : [])];
     const detail = clip(message, LONGEST_MESSAGE);
     const { button, text } = await show({

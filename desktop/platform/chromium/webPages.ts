@@ -15,6 +15,14 @@ import { APP_ORIGIN, BLOCKING_PATH, schemeOf } from "./origins.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type ExtraInfo = Protocol.Network.ResponseReceivedExtraInfoEvent;
+interface ShownFrame {
+  parent: string;
+  url: string;
+  /** What has answered and isn't shown yet. */
+  nextUrl?: string;
+  isLeaving?: boolean;
+  isRepeating?: boolean;
+}
 type Answer = { method: "Fetch.failRequest" | "Fetch.fulfillRequest"; params: object };
 
 export interface WebPages {
@@ -34,8 +42,14 @@ export interface WebPages {
   topFrameOf(frameId: string): string | undefined;
   /** The page that the window holds and this frame belongs to: the same object for as long as it is shown. */
   pageOf(frameId: string): object | undefined;
+  /** Whether this site's page is shown in the frame, or about to be. One that has gone may still ask something. */
+  isAt(frameId: string, host: string): boolean;
   /** Whether a page in a frame is about to give way to another one. */
   isLeaving(frameId: string): boolean;
+  /** Whether it does so by loading once more what it has shown. */
+  isRepeating(frameId: string): boolean;
+  /** It doesn't give way after all. */
+  stay(frameId: string): void;
   closed(targetId: string): void;
 }
 
@@ -96,7 +110,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const rules = companion.then(setRules);
   rules.catch((error: unknown) => console.error("[pages] Web pages can't be shown as they are:", error));
   /** Frames by their id, with the frame around each and what they show. */
-  const frames = new Map<string, { parent: string; url: string; isLeaving?: boolean }>();
+  const frames = new Map<string, ShownFrame>();
   const topFrames = new Set<string>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
   const popups = new Map<string, string>();
@@ -117,6 +131,16 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   function pageOf(frameId: string): { parent: string } | undefined {
     const frame = frames.get(frameId);
     return !frame || topFrames.has(frame.parent) ? frame : pageOf(frame.parent);
+  }
+
+  function isAt(frameId: string, host: string): boolean {
+    const frame = frames.get(frameId);
+    if (!frame) return false;
+    const addresses = [frame.url, frame.nextUrl ?? ""].filter(isWebPage);
+    if (addresses.length > 0)
+      return host === "" || addresses.some((address) => new URL(address).host === host);
+    // Without an address it belongs to the page around it. The window empties its own frames to close them.
+    return topFrames.has(frame.parent) ? frame.url !== "about:blank" : isAt(frame.parent, host);
   }
 
   function isLeaving(frameId: string): boolean {
@@ -185,7 +209,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (frame) frame.isLeaving = true;
       };
       session.on("Page.frameRequestedNavigation", leave);
-      session.on("Page.frameStartedNavigating", leave);
+      session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+        leave({ frameId });
+        const frame = frames.get(frameId);
+        if (frame) frame.isRepeating = /^(reload|restore|history)/.test(navigationType);
+      });
       session.on("Page.javascriptDialogClosed", ({ frameId, result }) => {
         if (!result) stay(frameId);
       });
@@ -222,7 +250,10 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (!isDocument || !isHeldByWindow || hasReply || responseErrorReason === "Aborted") return null;
         return { method: "Fetch.fulfillRequest", params: failureReply(request.url, responseErrorReason) };
       }
-      if (isDocument) begun.add(requestId);
+      if (isDocument) {
+        begun.add(requestId);
+        frame.nextUrl = request.url;
+      }
       const isOwnSite = isDocument || siteOf(request.url) === siteOf(frame.url);
       if (!isOwnSite) return null;
       if (isDocument && refusesToBeHeld(paused, holdersOf(frame)))
@@ -241,7 +272,10 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     openedFrom: (topFrame) => [...popups].flatMap(([id, from]) => (from === topFrame ? id : [])),
     topFrameOf: (frameId) => pageOf(frameId)?.parent,
     pageOf,
+    isAt,
     isLeaving,
+    isRepeating: (frameId) => frames.get(frameId)?.isRepeating ?? false,
+    stay,
     closed(targetId) {
       if (popups.delete(targetId)) void shareCookies().catch(() => {});
     },

@@ -212,9 +212,27 @@ export function createChromiumWindow(
         return { failure: (error as Error).message };
       }
     },
-    askFor: (frameId, host, question) =>
-      questions.ask(host, question, () => connected?.pages.pageOf(frameId)),
+    async maySendAgain(frameId, host) {
+      const pages = connected?.pages;
+      if (!pages?.isRepeating(frameId)) return true;
+      const message = "What it did before, such as an order, may then happen twice.";
+      const question = { kind: "resend", message, value: "" } as const;
+      const yes = await questions.ask(host, question, () => pages.pageOf(frameId));
+      if (!yes) frameStayed(frameId);
+      return yes === true;
+    },
+    askFor(frameId, host, question) {
+      const pages = connected?.pages;
+      return questions.ask(host, question, () =>
+        pages?.isAt(frameId, host) ? pages.pageOf(frameId) : undefined,
+      );
+    },
   };
+
+  function frameStayed(frameId: string): void {
+    connected?.pages.stay(frameId);
+    if (connected) endLoading(connected.session, frameId).catch(() => {});
+  }
 
   const ipcEvent = (): IpcEvent => ({ page, window: host });
 
@@ -500,9 +518,7 @@ export function createChromiumWindow(
       // Pages without the bridge are not the application's to name the window.
       if (!options.bridge) applyTitle();
     },
-    frameStayed(frameId) {
-      if (connected) endLoading(connected.session, frameId).catch(() => {});
-    },
+    frameStayed,
     targetCrashed(event) {
       if (event.targetId !== connected?.targetId) return;
       connected.link.disconnect();

@@ -1,11 +1,7 @@
 import type { editor as Editor, languages as Languages } from "monaco-editor";
 import { INDENT_RULES, type IndentRules, isMakefile, MAKE_TARGET } from "./indentRules.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
-
-/** The widget's types leave it out. */
-interface Typing {
-  onDidType(listener: (text: string) => void): void;
-}
+import type { Typing } from "./typing.ts";
 
 /** At the end of a line that begins with it, or after its attributes on lines of their own. An arrow ends no tag. */
 const OPENING_TAG = /^\s*(?:return\s+)?(?:<[\w:.-]*(?:\s(?:[^<>]|=>)*)?(?<![/=]))?>$/;

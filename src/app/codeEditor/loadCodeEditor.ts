@@ -6,6 +6,7 @@ import { loader } from "@monaco-editor/react";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
+import { endComments } from "./endComments.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
 import { keepApostrophes } from "./keepApostrophes.ts";
@@ -29,6 +30,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
+  endComments(editor);
   keepApostrophes(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);

@@ -241,6 +241,20 @@ it("indents tags as they are typed", async () => {
   }
 });
 
+it("leaves nothing behind the value of a property that was offered", async () => {
+  const file = await openNew("lamp.css", "a {\n  \n}\n");
+  await keys("Control", "Home");
+  await keys("ArrowDown");
+  await keys("End");
+  await typeUntilOffered("disp", ".highlight ::-p-text(disp)");
+  await keys("Tab");
+  await type("flex;");
+  // As it is saved by itself: formatting would hide it.
+  await soon(() => readFile(file, "utf8")).toBe("a {\n  display: flex;\n}\n");
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
   const settings = path.join(project, "prettier.config.mjs");
   await writeFile(settings, "export default {};\n");

@@ -62,9 +62,7 @@ function languageWorker(label: string): Worker {
     case "css":
     case "scss":
     case "less":
-      return new Worker(new URL("monaco-editor/language/css/css.worker.js", import.meta.url), {
-        type: "module",
-      });
+      return new Worker(new URL("./css.worker.ts", import.meta.url), { type: "module" });
     case "html":
     case "handlebars":
     case "razor":

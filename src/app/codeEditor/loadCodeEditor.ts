@@ -35,6 +35,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   keepTypedWords(editor);
   knowTypedLines(editor);
   indentTyped(editor);
+  nameComments(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -52,6 +53,13 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
     const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
     defaults.setOptions({ ...defaults.options, lint });
   }
+}
+
+/** The widget knows how comments begin in all other languages, and comments no line where it doesn't. */
+function nameComments({ languages }: CodeEditor): void {
+  languages.register({ id: "toml" });
+  for (const language of ["dockerfile", "toml"])
+    languages.setLanguageConfiguration(language, { comments: { lineComment: "#" } });
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

@@ -20,15 +20,25 @@ function usualIndentation(language: string, path: string): Indentation {
   return { useTabs: false, size };
 }
 
+/** Where the other kind would be a mistake. Settings for all files of a project often forget these. */
+function neededIndentation(language: string, path: string): Pick<Indentation, "useTabs"> | undefined {
+  if (isMakefile(path)) return { useTabs: true };
+  return language === "yaml" ? { useTabs: false } : undefined;
+}
+
+/** Ends once the file can be written in: what the formatter knows may take seconds at first, and follows. */
 export async function applyIndentation(model: editor.ITextModel, place: FilePlace): Promise<void> {
-  const usual = usualIndentation(model.getLanguageId(), place.path);
+  const language = model.getLanguageId();
+  const usual = usualIndentation(language, place.path);
   model.detectIndentation(!usual.useTabs, usual.size);
-  const [config, style] = await Promise.all([
-    readEditorConfig(place),
-    canFormat(model.getLanguageId()) ? projectStyle(place, {}).catch(() => null) : null,
-  ]);
-  const { useTabs, tabWidth } = { ...config, ...style };
-  if (model.isDisposed()) return;
-  if (useTabs !== undefined) model.updateOptions({ insertSpaces: !useTabs });
-  if (tabWidth) model.updateOptions({ tabSize: tabWidth, indentSize: tabWidth });
+  const apply = (wanted: { useTabs?: boolean; tabWidth?: number }) => {
+    const { useTabs, tabWidth } = { ...wanted, ...neededIndentation(language, place.path) };
+    if (model.isDisposed()) return;
+    if (useTabs !== undefined) model.updateOptions({ insertSpaces: !useTabs });
+    if (tabWidth) model.updateOptions({ tabSize: tabWidth, indentSize: tabWidth });
+  };
+  const style = canFormat(language) ? projectStyle(place, {}).catch(() => null) : null;
+  const config = await readEditorConfig(place);
+  apply(config);
+  void style?.then((found) => apply({ ...config, ...found }));
 }

@@ -38,7 +38,9 @@ onEditorSettingsChange((settings) => {
 
 async function readDocument(place: FilePlace): Promise<TextDocument> {
   const document = await TextDocument.open(place, await loadCodeEditor());
-  void applyIndentation(document.model, place);
+  const indentation = applyIndentation(document.model, place);
+  // Whoever opens an empty file begins to write it, and it has no lines yet that show how.
+  if (!document.text) await indentation;
   return document;
 }
 

@@ -255,6 +255,25 @@ it("leaves nothing behind the value of a property that was offered", async () =>
   await rm(file);
 });
 
+it("takes what is typed as soon as a new file has its name, indented as the project wants it", async () => {
+  const settings = path.join(project, ".editorconfig");
+  await writeFile(settings, "[*]\nindent_style = tab\n");
+  for (const [name, typed, whole] of [
+    ["born.ts", "{\nlight();", "{\n\tlight();\n}"],
+    // Tabs would break this one.
+    ["born.yml", "on:\npush:", "on:\n  push:"],
+  ] as const) {
+    await press("New File");
+    await app.page.waitForSelector(".fx-naming input:focus");
+    await type(`${name}\n${typed}`);
+    const file = path.join(project, name);
+    await soon(() => readFile(file, "utf8").catch(() => null)).toBe(whole);
+    await keys("Control", "w");
+    await rm(file);
+  }
+  await rm(settings);
+});
+
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
   const settings = path.join(project, "prettier.config.mjs");
   await writeFile(settings, "export default {};\n");

@@ -15,6 +15,7 @@ import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
+import { dropEarlyKeys, keepEarlyKey } from "./earlyKeys.ts";
 import { isStillWanted } from "./lineReveal.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
@@ -73,10 +74,13 @@ function TextView(props: FileViewProps) {
     [onWidget],
   );
   const view = useRef<HTMLDivElement>(null);
+  const isComing = !widget || isReading;
   useEffect(() => {
-    // The code editor takes a while. Keys pressed until then are meant for it, and must press no button.
-    if (!widget && file.reveal && isStillWanted(file.reveal)) view.current?.focus();
-  }, [widget, file.reveal]);
+    // The text takes a while. Keys pressed until then are meant for it, and must press no button.
+    if (isComing && file.reveal && isStillWanted(file.reveal)) view.current?.focus();
+  }, [isComing, file.reveal]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that can't be read takes no keys
+  useEffect(() => dropEarlyKeys, [error]);
   const [edit, setEdit] = useState<{ range: IRange; of: TextDocument } | null>(null);
   const [isReviewing, setReviewing] = useState(false);
   useDiskChecks(document, shown);
@@ -92,6 +96,7 @@ function TextView(props: FileViewProps) {
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {
+    if (isComing && event.target === view.current) keepEarlyKey(event);
     // Where the code editor has no use for it, it closes what the editor has opened.
     if (event.key === "Escape" && isEditing && !event.defaultPrevented) endEdit();
     if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
@@ -119,7 +124,13 @@ function TextView(props: FileViewProps) {
     );
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
-    <div ref={view} className="fview" tabIndex={-1} onKeyDown={onKey}>
+    <div
+      ref={view}
+      className="fview"
+      tabIndex={-1}
+      onKeyDown={onKey}
+      onBlur={({ target }) => target === view.current && dropEarlyKeys()}
+    >
       {head?.({
         dirty: state.dirty && !isReading,
         saving: state.saving || isReading,

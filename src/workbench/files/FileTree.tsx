@@ -5,9 +5,11 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import type { Box } from "../../app/popup/place.ts";
+import { isCodeFile } from "../../lib/fileKind.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { baseName, joinPath, parentPath } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { dropEarlyKeys, expectNewFile } from "../editor/earlyKeys.ts";
 import type { FileExplorerProps } from "./FileExplorer.tsx";
 import { confirmDelete, FileMenu, type FileMenuActions, pasteTaken, takeEntry } from "./FileMenu.tsx";
 import { FileTreeRow } from "./FileTreeRow.tsx";
@@ -69,8 +71,12 @@ export function FileTree(props: FileTreeProps) {
   }, [activeIndex, activeKey, scrollToIndex]);
 
   const endNaming = (naming: Naming, name: string | null) => {
-    // Whoever ended it by a key goes on in the tree, and who clicked elsewhere does so there.
-    if (scroller.current?.contains(document.activeElement)) scroller.current.focus();
+    // Whoever ended it by a key goes on in the new file, else in the tree, and who clicked elsewhere does so there.
+    const isByKey = scroller.current?.contains(document.activeElement);
+    const goOn = () => isByKey && scroller.current?.focus();
+    const isNewText = naming.what === "file" && name !== null && isCodeFile(name);
+    if (!isNewText) goOn();
+    else if (isByKey) expectNewFile();
     setNaming(null);
     if (name === null) return;
     const choose = async (path: string) => {
@@ -79,7 +85,12 @@ export function FileTree(props: FileTreeProps) {
       await load(folderKey({ root, path: parentPath(path) }));
       setFocusedKey(folderKey({ root, path }));
     };
-    void giveName(naming, name, onOpen).then(choose, showError);
+    const returnKeys = () => {
+      if (!isNewText || document.activeElement !== document.body) return;
+      dropEarlyKeys();
+      goOn();
+    };
+    void giveName(naming, name, onOpen).then(choose, showError).then(returnKeys);
   };
   const focusedIndex = rows.findIndex(({ key }) => key === focusedKey);
 

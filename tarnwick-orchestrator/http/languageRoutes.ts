@@ -90,7 +90,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       available,
       needs_trust: (!available && servers.isAvailable(lang, folder, true, file)) || undefined,
       missing_tool: findMissingTool(lang, folder, trusted === "1"),
-      project_version: servers.projectVersion(lang, folder),
+      project_version: servers.projectVersion(lang, folder, file),
     });
   });
   routes.get(

@@ -77,8 +77,8 @@ export class LanguageServers {
   }
 
   /** Of the project's own compiler, where there is one. */
-  projectVersion(language: string, root: string): string | undefined {
-    return language === "typescript" ? findProjectCompiler(root)?.version : undefined;
+  projectVersion(language: string, root: string, file = root): string | undefined {
+    return language === "typescript" ? findProjectCompiler(root, file)?.version : undefined;
   }
 
   /**
@@ -89,8 +89,10 @@ export class LanguageServers {
     const part = partOf(language, file, root);
     const folder = part === root ? root : checkedFolderOf(part, root);
     // Another one takes over as soon as the project has its own, or may run it.
-    const runsProject = isTrusted && (language !== "typescript" || findProjectCompiler(root) !== null);
-    const key = [language, runsProject, root, part, folder].join("\0");
+    const compiler = isTrusted && language === "typescript" ? findProjectCompiler(root, file) : null;
+    const runsProject = isTrusted && (language !== "typescript" || compiler !== null);
+    // Each part may have installed the same one for itself.
+    const key = [language, runsProject, root, part, folder, compiler?.version].join("\0");
     const known = this.#running.get(key);
     if (known?.isInstalled()) {
       known.idle.refresh();
@@ -100,7 +102,7 @@ export class LanguageServers {
       this.#forget(key);
       void known.server.stop();
     }
-    const found = this.#find(language, root, isTrusted, part);
+    const found = this.#find(language, root, isTrusted, compiler?.folder ?? part);
     if (!found) return null;
     const isInstalled = followInstallation(found);
     const events = {

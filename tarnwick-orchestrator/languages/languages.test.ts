@@ -780,6 +780,37 @@ test("where the folder is trusted, the project's own compiler checks, by its own
   }
 });
 
+test("a part of a repository is checked by its own compiler, or by the one that all share", async () => {
+  const repository = path.join(folders.base, "parts");
+  projectWithCompiler("parts/web");
+  git(repository, "init", "-q");
+  const text = 'import "./lamp.css";\nexport const on: string = 1;\n';
+  const servers = new LanguageServers(made());
+  const codes = async (root: string, name: string) => {
+    const place = { file: path.join(root, name), text, line: 0, character: 0 };
+    mkdirSync(path.dirname(place.file), { recursive: true });
+    writeFileSync(place.file, text);
+    const found = await servers.get("typescript", root, true, place.file)?.diagnostics(place);
+    return found?.map(({ code }) => code);
+  };
+  try {
+    writeFileSync(
+      path.join(repository, "web/tsconfig.json"),
+      '{ "compilerOptions": { "module": "esnext" } }',
+    );
+    expect(await codes(repository, "web/src/main.ts")).toEqual([2322]);
+    expect(await codes(repository, "api/main.ts")).toEqual([2882, 2322]);
+    renameSync(path.join(repository, "web/node_modules"), path.join(repository, "node_modules"));
+    expect(await codes(path.join(repository, "web"), "src/main.ts")).toEqual([2322]);
+    // What a branch has brought along isn't run.
+    git(repository, "add", "-f", "node_modules");
+    await servers.stopAll();
+    expect(await codes(path.join(repository, "web"), "src/main.ts")).toEqual([2882, 2322]);
+  } finally {
+    await servers.stopAll();
+  }
+});
+
 test("servers are found in the project and on the PATH of the user's login shell", async () => {
   const file = (name: string) => path.join(folders.root, name);
   const tools = file("../tools");
@@ -917,6 +948,12 @@ test.runIf(hasPython)("a part of a repository with packages of its own is checke
   const servers = new LanguageServers(made());
   expect(servers.isAvailable("python", project, true, file)).toBe(true);
   expect(servers.isAvailable("python", project, true, path.join(project, "web/build.py"))).toBe(false);
+
+  // npm installs it, too, also where the packages are elsewhere.
+  const ofWeb = path.join(project, "web/node_modules/.bin/pyright-langserver");
+  mkdirSync(path.dirname(ofWeb), { recursive: true });
+  writeFileSync(ofWeb, "", { mode: 0o755 });
+  expect(servers.isAvailable("python", project, true, path.join(project, "web/build.py"))).toBe(true);
 
   // Other parts may import it, and it them; the settings may be those of all.
   expect(analysis).toMatchObject({ extraPaths: [part, project], include: [project] });

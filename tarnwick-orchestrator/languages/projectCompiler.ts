@@ -12,6 +12,7 @@ import {
   type Position,
   type ProtocolConnection,
 } from "vscode-languageserver-protocol/node";
+import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { filesOfProject } from "./projectFiles.ts";
 import type { ServerCommand } from "./serverCommands.ts";
@@ -19,16 +20,24 @@ import type { ServerCommand } from "./serverCommands.ts";
 interface ProjectCompiler {
   version: string;
   program: string;
+  /** Where it was installed: the project, or a part of it. */
+  folder: string;
 }
 
-/** null when the project has none that can serve. */
-export function findProjectCompiler(root: string): ProjectCompiler | null {
-  const folder = path.join(root, "node_modules/typescript");
-  const program = path.join(folder, "lib/tsserver.js");
+/**
+ * The one that a build finds from the place of the file. Parts of a repository may have one of their own, or share one
+ * that lies above the opened folder. null where none can serve.
+ */
+export function findProjectCompiler(root: string, file = root): ProjectCompiler | null {
+  const top = repositoryOf(root);
+  let folder = isInside(root, file) ? file : root;
+  const placeIn = () => path.join(folder, "node_modules/typescript");
+  while (folder !== top && !existsSync(placeIn())) folder = path.dirname(folder);
+  const program = path.join(placeIn(), "lib/tsserver.js");
   if (!existsSync(program)) return null;
   try {
-    const manifest = readFileSync(path.join(folder, "package.json"), "utf8");
-    return { version: String((JSON.parse(manifest) as { version?: unknown }).version), program };
+    const manifest = readFileSync(path.join(placeIn(), "package.json"), "utf8");
+    return { version: String((JSON.parse(manifest) as { version?: unknown }).version), program, folder };
   } catch {
     // It is just being installed.
     return null;

@@ -23,10 +23,12 @@ site.main()
 sys.path[:0] = filter(None, places.split(os.pathsep))
 exec(code)`;
 
+/** The interpreter comes last in a new environment: a server that starts before it would take another one. */
+const OF_A_PROJECT = [".venv/bin/python3", "venv/bin/python3", "node_modules/.bin/pyright-langserver"];
+
 /**
- * The folder whose packages a file goes by: a part of a repository that has an environment of its own, such as the
- * service beside a website, is a project of its own. The interpreter comes last: a server that starts before it would
- * take another one.
+ * The folder whose packages a file goes by: a part of a repository that has an environment or a checker of its own, such
+ * as the service beside a website, is a project of its own.
  */
 export function pythonProjectOf(file: string, root: string): string {
   for (
@@ -34,7 +36,7 @@ export function pythonProjectOf(file: string, root: string): string {
     folder !== root && isInside(root, folder);
     folder = path.dirname(folder)
   )
-    if ([".venv", "venv"].some((name) => existsSync(path.join(folder, name, "bin/python3")))) return folder;
+    if (OF_A_PROJECT.some((name) => existsSync(path.join(folder, name)))) return folder;
   return root;
 }
 

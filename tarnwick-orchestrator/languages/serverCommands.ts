@@ -174,8 +174,8 @@ export function findServerCommand(
   part = root,
 ): ServerCommand | null {
   if (language === "typescript") {
-    const compilerOfProject = isTrusted && findProjectCompiler(root);
-    if (compilerOfProject && !cameWithRepository(compilerOfProject.program, root)) {
+    const compilerOfProject = isTrusted && findProjectCompiler(root, part);
+    if (compilerOfProject && !cameWithRepository(compilerOfProject.program, compilerOfProject.folder)) {
       const own = projectCompilerCommand(compilerOfProject);
       if (canServe(own)) return own;
     }

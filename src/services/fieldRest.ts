@@ -1,6 +1,7 @@
 /** Entries that couldn't be sent come back into their field, but not under the hands of whoever writes on. */
 const writtenAt = new Map<string, number>();
-const RESTS_MS = 500;
+/** Longer than most pause between two messages. */
+const RESTS_MS = 3000;
 
 export const noteWriting = (field: string): void => void writtenAt.set(field, Date.now());
 

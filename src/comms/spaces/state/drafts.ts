@@ -142,6 +142,7 @@ export async function sendDraft(
   const now = getDraft(key, by);
   const returned = [...(now.leaving ?? []), ...(now.returned ?? [])];
   changeDraft(key, { isSending: false, leaving: [], returned }, by);
-  await fieldRest(`message in ${key}`, at);
+  // After one that has arrived, the next one may follow.
+  await fieldRest(`message in ${key}`, now.leaving?.length ? at : undefined);
   changeDraft(key, refill(getDraft(key, by)), by);
 }

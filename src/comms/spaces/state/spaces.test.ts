@@ -279,10 +279,10 @@ it("messages that come back wait while the next one is being written", async () 
   const outage = Promise.withResolvers<void>();
   const arrived: string[] = [];
   const send = async (text: string) => {
-    if (text !== "three") await outage.promise;
+    if (text === "one") await outage.promise;
     arrived.push(text);
   };
-  const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
+  const pause = (ms = 5) => new Promise((resolve) => setTimeout(resolve, ms));
   const write = async (text: string) => {
     for (const letter of text) {
       writeMessage("f", getDraft("f").text + letter);
@@ -296,8 +296,11 @@ it("messages that come back wait while the next one is being written", async () 
   await pause();
   // The field was empty at that moment.
   await write("three");
+  // As people do between two messages.
+  await pause(1000);
+  await write("four");
   await sent;
-  expect([arrived, getDraft("f").text]).toEqual([["three"], "one"]);
+  expect([arrived, getDraft("f").text]).toEqual([["three", "four"], "one"]);
 });
 
 it("a message that is on its way while somebody else signs in stays its writer's", async () => {

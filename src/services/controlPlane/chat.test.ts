@@ -105,10 +105,13 @@ it("fails with status and body when the gateway refuses", async () => {
   await expect(streamEdit(edit).next()).rejects.toThrow("edit failed: 402 out of credits");
 });
 
-it("tells why an answer broke off, not only that it did", async () => {
+it.each([
+  ["The model is overloaded.", block({ kind: "error", error: "The model is overloaded." })],
+  ["The connection broke in the middle of the answer.", ""],
+])("tells why an answer broke off: %s", async (reason, lastWords) => {
   answer = (response) => {
-    response.write(block({ delta: "Once" }) + block({ kind: "error", error: "The model is overloaded." }));
+    response.write(block({ delta: "Once" }) + lastWords);
     setTimeout(() => response.destroy(), 50);
   };
-  await expect(chatOnce(question)).rejects.toThrow("The model is overloaded.");
+  await expect(chatOnce(question)).rejects.toThrow(reason);
 });

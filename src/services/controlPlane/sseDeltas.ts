@@ -1,5 +1,8 @@
 import { createSseParser, type SseEvent, type SseParserOptions } from "../../lib/sse.ts";
 
+/** The browser only says "network error". */
+const CUT_OFF = "The connection broke in the middle of the answer.";
+
 /**
  * The events of a streamed reply, as they arrive. An aborted signal ends the sequence, so that the caller
  * keeps what has come.
@@ -15,7 +18,9 @@ export async function* sseEvents(
   const parser = createSseParser(options);
   try {
     while (!signal?.aborted && !parser.done) {
-      const { done, value } = await reader.read();
+      const { done, value } = await reader.read().catch((error: unknown) => {
+        throw signal?.aborted ? error : new Error(CUT_OFF, { cause: error });
+      });
       if (done) return;
       yield* parser.push(decoder.decode(value, { stream: true }));
     }

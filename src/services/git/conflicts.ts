@@ -15,9 +15,9 @@ import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
   getWaitingOperation,
-  listDeleted,
   listUnmerged,
   listUnstaged,
+  listWithoutOwnText,
   sortWaitingFiles,
 } from "./waiting.ts";
 
@@ -218,9 +218,8 @@ async function leave(
   const { leftOut, foreign, spared } = await sortWaitingFiles(operation, root);
   const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared], root);
   if (!unstaged.ok) return unstaged;
-  // To delete such a file resolves its conflict. Other lines may be older than that, but a rebase begins with none.
-  const changed = await (operation === "rebase" ? listUnstaged : listDeleted)(root);
-  const resolved = changed.filter((name) => spared.includes(name));
+  // To delete such a file, or to take the other side's, resolves its conflict. Other lines may be older than that.
+  const resolved = (await listWithoutOwnText(operation, root)).filter((name) => spared.includes(name));
   const restored = await runGitOnTopPaths("restore", resolved, root);
   if (!restored.ok) return restored;
   const staged = await runGitOnTopPaths("add -A", leftOut, root);

@@ -171,16 +171,18 @@ it.each([
     "gone.txt": "3\n4\n",
     "chosen.txt": "5\n6\n",
     "picture.png": "\0base",
+    "chosen.png": "\0base",
   };
   const root = createTrustedRepository(workspace, way, old);
   git(root, "checkout", "-qb", "feat");
   git(root, "mv", "moved.txt", "theirs.txt");
   git(root, "rm", "-q", "gone.txt", "chosen.txt");
-  writeFiles(root, { "picture.png": "\0feat" });
+  writeFiles(root, { "picture.png": "\0feat", "chosen.png": "\0feat" });
   git(root, "commit", "-qam", "feat");
   git(root, "checkout", "-q", "main");
   git(root, "mv", "moved.txt", "ours é.txt");
-  writeFiles(root, { "gone.txt": "3\n4\nmain\n", "chosen.txt": "5\n6\nmain\n", "picture.png": "\0main" });
+  writeFiles(root, { "gone.txt": "3\n4\nmain\n", "chosen.txt": "5\n6\nmain\n" });
+  writeFiles(root, { "picture.png": "\0main", "chosen.png": "\0main" });
   git(root, "commit", "-qam", "main");
   const mine = {
     "moved.txt": "new\n",
@@ -191,7 +193,8 @@ it.each([
   writeFiles(root, mine);
   const before = await changesOf(root);
   expect(() => git(root, begin, "feat")).toThrow();
-  expect(await resolveConflictWithSide("chosen.txt", "theirs", root)).toEqual(ok);
+  for (const name of ["chosen.txt", "chosen.png"])
+    expect(await resolveConflictWithSide(name, "theirs", root)).toEqual(ok);
   expect(await leave(root)).toEqual(ok);
   expect(await changesOf(root)).toEqual(before);
   for (const [name, text] of Object.entries(mine))

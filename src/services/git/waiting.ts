@@ -55,7 +55,7 @@ export const listUnmerged = async (root?: string): Promise<string[]> =>
   (await readDiff("--diff-filter=U", root)) ?? [];
 
 /** Files that git expects in the folder and that aren't there. */
-export const listDeleted = async (root?: string): Promise<string[]> =>
+const listDeleted = async (root?: string): Promise<string[]> =>
   (await readNames("ls-files --deleted --full-name :/", root)) ?? [];
 
 /** Files that git knows, those in conflict apart. */
@@ -67,6 +67,27 @@ async function readUnstaged(root?: string): Promise<{ unstaged: string[]; unmerg
   return { unstaged: lines.map(nameIn).filter((name) => !unmerged.has(name)), unmerged };
 }
 export const listUnstaged = async (root?: string): Promise<string[]> => (await readUnstaged(root)).unstaged;
+
+/** Where a side was chosen as a whole. */
+const OTHER_SIDE: Record<Exclude<GitOperation, "rebase">, string> = {
+  merge: "MERGE_HEAD",
+  "cherry-pick": "CHERRY_PICK_HEAD",
+  revert: "REVERT_HEAD^",
+};
+
+/** Changed files that hold nothing of the user's own: they were deleted, or are as the other side has them. */
+export async function listWithoutOwnText(operation: GitOperation, root?: string): Promise<string[]> {
+  const unstaged = await listUnstaged(root);
+  // A rebase begins with none that are changed.
+  if (operation === "rebase") return unstaged;
+  const [deleted, differing] = await Promise.all([
+    listDeleted(root),
+    readDiff(`${OTHER_SIDE[operation]} --`, root),
+  ]);
+  const own = new Set(differing ?? unstaged);
+  for (const name of deleted) own.delete(name);
+  return unstaged.filter((name) => !own.has(name));
+}
 
 export interface WaitingFiles {
   /** Changed by the operation and not staged: it would go on without them. */

@@ -41,7 +41,7 @@ export function ChangeRow(props: ChangeRowProps) {
   const file = changedPath(path).replace(/\/$/, "");
   const oldPath = oldPathOf(path);
   const place = oldPath ? `← ${oldPath}` : parentPath(file);
-  const letter = scmStatusLetter(status);
+  const letter = scmStatusLetter(status, staged);
   return (
     <>
       <div className="change">
@@ -110,7 +110,7 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
   const file = changedPath(path);
   const isUntracked = status === "??";
   const isFolder = file.endsWith("/");
-  const isDeleted = scmStatusLetter(status) === "D";
+  const isDeleted = scmStatusLetter(status, staged) === "D";
   const tool = { size: 14, disabled: busy };
   const discard = async () => {
     const { operation } = repository.get().status ?? {};

@@ -19,11 +19,9 @@ export function splitChanges(changes: readonly FileChange[]): {
 export const conflictedFiles = (changes: readonly FileChange[]): string[] =>
   changes.filter(isConflict).map(({ path }) => changedPath(path));
 
-export function scmStatusLetter(status: string): string {
-  const code = status.trim();
-  if (code === "??") return "U";
-  return ["M", "A", "D", "R"].find((letter) => code.includes(letter)) ?? (code || "•");
-}
+/** A file in both lists may be changed in one and deleted in the other. */
+export const scmStatusLetter = (status: string, staged: boolean): string =>
+  status === "??" ? "U" : (status[staged ? 0 : 1] ?? "•");
 
 const LETTER_NAMES: Record<string, string> = {
   M: "Modified",

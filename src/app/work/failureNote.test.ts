@@ -54,6 +54,11 @@ it.each([
     "error: The following untracked working tree files would be overwritten by reset:\n\ta.txt\nPlease move or remove them before you reset.",
     "Rename or delete them",
   ],
+  ["error: gpg failed to sign the data\nfatal: failed to write commit object", "commit in a terminal"],
+  [
+    'error: ssh_askpass: exec(/usr/bin/ssh-askpass): No such file or directory\nLoad key "/home/ada/.ssh/id": incorrect passphrase supplied to decrypt private key',
+    "commit in a terminal",
+  ],
   ["CONFLICT (content)\nApplying autostash resulted in conflicts.", "kept under Stashes"],
 ])("tells what helps: %s", (output, advice) => {
   expect(failureNote(output).advice).toContain(advice);

@@ -105,6 +105,10 @@ const ADVICE: [RegExp, string][] = [
     "git waits until you trust this folder. If you know who made it, try again and say yes.",
   ],
   [
+    /failed to sign the data|ssh_askpass: exec|incorrect passphrase supplied/,
+    "git could not sign the commit. If your key has a passphrase, commit in a terminal: it is asked for there.",
+  ],
+  [
     /base branch policy prohibits the merge/,
     "Something that the branch asks for is missing, such as a review or a check. “Auto-merge” merges as soon as all is there.",
   ],

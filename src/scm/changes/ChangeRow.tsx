@@ -13,7 +13,7 @@ import { deleteUntracked, discardFileChanges, stageFile, unstageFile } from "../
 import type { FileChange } from "../../services/git/status.ts";
 import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
 import { shownWorktree } from "../panel/shownWorktree.ts";
-import { ask } from "../repository/ask.ts";
+import { askBeforeLoss } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ignoreRuleFor, oldPathOf, scmStatusLetter, statusName } from "./changeRows.ts";
 import { InlineFileDiff } from "./InlineFileDiff.tsx";
@@ -118,9 +118,11 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
       ? `This cannot be undone. What came with the ${operation} is left out of it then.`
       : `${isUntracked ? "git has no copy of it, so this" : "This"} cannot be undone.`;
     if (isUntracked) {
-      if (await ask(`Delete ${path}? ${cost}`, "Delete"))
+      if (await askBeforeLoss(`Delete ${path}? ${cost}`, "Delete", root, "new", [file]))
         await run(() => deleteUntracked(path, root), { files: [file] });
-    } else if (await ask(`Discard all changes to ${path}? ${cost}`, "Discard")) {
+    } else if (
+      await askBeforeLoss(`Discard all changes to ${path}? ${cost}`, "Discard", root, "changed", [file])
+    ) {
       await run(() => discardFileChanges(path, root), { files: [file] });
     }
   };

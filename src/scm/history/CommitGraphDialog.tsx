@@ -7,7 +7,7 @@ import { cherryPick, resetTo, revertCommit } from "../../services/git/commit.ts"
 import { showCommit } from "../../services/git/diff.ts";
 import { type CommitLogEntry, getLog } from "../../services/git/log.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
-import { ask } from "../repository/ask.ts";
+import { ask, askBeforeLoss } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { CommitList } from "./CommitList.tsx";
 import { CommitText } from "./CommitText.tsx";
@@ -93,7 +93,11 @@ function SelectedCommit({ repository, commit }: RepositoryProps & { commit: Comm
     };
   }, [sha, root]);
   const start = async ({ label, question, danger, run, files }: CommitAction) => {
-    if (question && !(await ask(question(shortSha), label, danger ?? false))) return;
+    if (question) {
+      const text = question(shortSha);
+      const isAgreed = danger ? askBeforeLoss(text, label, root, "changed") : ask(text, label, false);
+      if (!(await isAgreed)) return;
+    }
     await repository.run(() => run(sha, root), { files });
   };
   return (

@@ -12,8 +12,9 @@ import {
 } from "../../services/git/remotes.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
 import { cleanUntracked, discardAll } from "../../services/git/staging.ts";
+import type { LostFiles } from "../../services/git/writtenSince.ts";
 import { CommitGraphDialog } from "../history/CommitGraphDialog.tsx";
-import { ask } from "../repository/ask.ts";
+import { ask, askBeforeLoss } from "../repository/ask.ts";
 import type { Repository } from "../repository/repository.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 
@@ -50,28 +51,24 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
     onClose();
     return repository.run(() => action(repository.root), { files });
   };
-  const askFirst =
+  const throwAway =
     (
       question: string,
       confirmLabel: string,
       action: (root: string) => Promise<GitActionResult>,
-      files: readonly string[],
+      lost: LostFiles,
     ) =>
     async () => {
       onClose();
-      if (await ask(question, confirmLabel)) await act(action, files)();
+      if (await askBeforeLoss(question, confirmLabel, repository.root, lost)) await act(action, ["."])();
     };
   /** The last commit may be an agent's, made a moment ago. */
   const undoCommit = async () => {
     onClose();
     const [last] = await getLog({ limit: 1, branch: "HEAD" }, repository.root);
     const name = last ? ` The commit is “${last.subject}” by ${last.author}, ${last.relative}.` : "";
-    await askFirst(
-      `Undo last commit? Changes are kept and re-staged.${name}`,
-      "Undo Commit",
-      undoLastCommit,
-      [],
-    )();
+    if (await ask(`Undo last commit? Changes are kept and re-staged.${name}`, "Undo Commit"))
+      await act((root) => undoLastCommit(root, last?.sha), [])();
   };
   const amend = async () => {
     const { ok } = await act(
@@ -103,17 +100,17 @@ function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): voi
       <MenuItem
         label="Discard All Changes"
         danger
-        onClick={askFirst(
+        onClick={throwAway(
           "Discard ALL changes (tracked + untracked)? This cannot be undone.",
           "Discard All",
           discardAll,
-          ["."],
+          "both",
         )}
       />
       <MenuItem
         label="Delete Untracked Files"
         danger
-        onClick={askFirst("Delete all untracked files & folders?", "Delete", cleanUntracked, ["."])}
+        onClick={throwAway("Delete all untracked files & folders?", "Delete", cleanUntracked, "new")}
       />
     </>
   );

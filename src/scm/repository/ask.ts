@@ -1,5 +1,11 @@
 /** Questions before what can't be taken back. */
 import { confirmAction } from "../../app/notices/notices.ts";
+import {
+  forgetMoment,
+  type LostFiles,
+  listWrittenSince,
+  noteMoment,
+} from "../../services/git/writtenSince.ts";
 
 /** The question may go on with sentences that explain it. */
 export function ask(question: string, confirmLabel: string, danger = true): Promise<boolean> {
@@ -10,4 +16,32 @@ export function ask(question: string, confirmLabel: string, danger = true): Prom
     confirmLabel,
     danger,
   });
+}
+
+const MAX_NAMED = 10;
+
+/** Before files are thrown away. An agent may write into them while the user reads the question. */
+export async function askBeforeLoss(
+  question: string,
+  confirmLabel: string,
+  root: string,
+  lost: LostFiles,
+  files: readonly string[] = ["."],
+): Promise<boolean> {
+  const named = new Set<string>();
+  for (let next = question; ; ) {
+    const noting = noteMoment(root).catch(() => null);
+    const isAgreed = await ask(next, confirmLabel);
+    const moment = await noting;
+    if (!isAgreed) {
+      if (moment) await forgetMoment(moment, root).catch(() => {});
+      return false;
+    }
+    const written = moment ? await listWrittenSince(moment, lost, files, root).catch(() => []) : [];
+    const news = written.filter((file) => !named.has(file));
+    if (news.length === 0) return true;
+    for (const file of news) named.add(file);
+    const more = news.length > MAX_NAMED ? ` and ${news.length - MAX_NAMED} more` : "";
+    next = `Also what was written just now? Since you were asked, somebody has changed ${news.slice(0, MAX_NAMED).join(", ")}${more}.`;
+  }
 }

@@ -186,7 +186,11 @@ it("commits, amends and undoes, with any message", async () => {
   git(root, "add", ".");
   expect(await commitWithOptions("", { amend: true }, root)).toEqual(ok);
   expect(git(root, "log", "-1", "--format=%s")).toBe("better\n");
-  expect(await undoLastCommit(root)).toEqual(ok);
+  const asked = git(root, "rev-parse", "HEAD").trim();
+  git(root, "commit", "-q", "--allow-empty", "-m", "an agent's");
+  expect(await undoLastCommit(root, asked)).toMatchObject({ output: expect.stringMatching(/^Somebody has/) });
+  git(root, "reset", "-q", "--soft", asked);
+  expect(await undoLastCommit(root, asked)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();
   expect(await undoLastCommit(root)).toMatchObject({ output: expect.stringMatching(/^There is no commit/) });

@@ -188,11 +188,18 @@ export function commitWithOptions(
   return amend ? unlessWaiting(root, commit) : commitUnlessFalse(root, commit);
 }
 
-/** A merge is under way again: else all that it brought would go into the next commit as the user's own work. */
-export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
+const NO_LONGER_LAST =
+  "Somebody has committed in this moment, so nothing was undone. Look at the last commit again.";
+
+/**
+ * A merge is under way again: else all that it brought would go into the next commit as the user's own work. `sha`: the
+ * commit that the user was asked about.
+ */
+export const undoLastCommit = (root?: string, sha = ""): Promise<GitActionResult> =>
   unlessWaiting(root, () =>
     runAction(
-      `git rev-parse -q --verify HEAD~1 >/dev/null || { echo "There is no commit before this one to go back to."; exit 1; }
+      `case $(git rev-parse HEAD) in ${sha || "*"}) ;; *) echo ${quoteShellArg(NO_LONGER_LAST)}; exit 1 ;; esac
+git rev-parse -q --verify HEAD~1 >/dev/null || { echo "There is no commit before this one to go back to."; exit 1; }
 undone=$(git rev-parse HEAD) && merged=$(git rev-parse HEAD^@ | tail -n +2)
 git reset --soft HEAD~1 2>&1 || exit 1
 [ "$merged" ] || exit 0

@@ -14,6 +14,7 @@ import {
   commitHere,
   commitOnNewBranch,
   commitWithDraftOptions,
+  setAmend,
 } from "./commitFlows.ts";
 import "./commit.css";
 
@@ -37,20 +38,16 @@ export function CommitArea({ repository }: RepositoryProps) {
 function CommitOptions({ repository }: RepositoryProps) {
   const { busy, draft } = useRepositoryState(repository);
   const { message, amend, signoff } = draft;
-  const box = (label: string, key: "amend" | "signoff") => (
+  const box = (label: string, checked: boolean, set: (checked: boolean) => void) => (
     <label>
-      <input
-        type="checkbox"
-        checked={draft[key]}
-        onChange={(event) => repository.setDraft({ [key]: event.target.checked })}
-      />
+      <input type="checkbox" checked={checked} onChange={(event) => set(event.target.checked)} />
       {label}
     </label>
   );
   return (
     <div className="commit-options">
-      {box("Amend", "amend")}
-      {box("Sign off", "signoff")}
+      {box("Amend", amend, (checked) => void setAmend(repository, checked))}
+      {box("Sign off", signoff, (checked) => repository.setDraft({ signoff: checked }))}
       {(amend || signoff) && (
         <Button
           disabled={busy || (!amend && !message.trim())}

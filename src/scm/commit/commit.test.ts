@@ -23,6 +23,7 @@ import {
   commitHere,
   commitOnNewBranch,
   commitWithDraftOptions,
+  setAmend,
   withIssueReference,
 } from "./commitFlows.ts";
 import { completionPlace, createCompletions } from "./completions.ts";
@@ -137,6 +138,41 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
   expect(lastMessage(root)).toBe("On a branch\n\nSigned-off-by: Ada <ada@example.org>");
   expect(git(root, "show", "HEAD:a.txt")).toBe("3\n");
   expect(repository.get().draft).toEqual({ message: "", amend: false, signoff: true });
+});
+
+it("takes what the user saw, whatever others do meanwhile", async () => {
+  const root = createRepository(workspace, "meanwhile", { "a.txt": "a\n" });
+  const repository = getRepository(root);
+  const press = async (message: string, act: () => unknown) => {
+    writeFiles(root, { "a.txt": `${message}\n` });
+    await repository.refresh();
+    repository.setDraft({ message });
+    await act();
+  };
+  await press("Mine", async () => {
+    const committing = commitOnNewBranch(repository);
+    await vi.waitFor(() => expect(questions.get()).toHaveLength(1));
+    writeFiles(root, { "half é.txt": "half\n", "new/half.txt": "half\n" });
+    await Promise.all([committing, nameIt("work")]);
+  });
+  expect(git(root, "show", "--format=%s", "--name-only").trim().split(/\n+/)).toEqual(["Mine", "a.txt"]);
+
+  await press("On work", () => {
+    git(root, "switch", "-qc", "other");
+    return commitHere(repository);
+  });
+  expect(repository.get().note?.text).toContain("“other” is checked out by now, not “work”");
+  expect(lastMessage(root)).toBe("Mine");
+
+  await setAmend(repository, true);
+  git(root, "commit", "-q", "--allow-empty", "-m", "An agent's");
+  repository.setDraft({ message: "Mine, reworded" });
+  await commitWithDraftOptions(repository);
+  expect(repository.get().note?.text).toContain("The last commit is “An agent's” by Ada now");
+  expect(lastMessage(root)).toBe("An agent's");
+  git(root, "add", "a.txt");
+  await commitWithDraftOptions(repository);
+  expect(git(root, "log", "--format=%s", "main..")).toBe("Mine, reworded\nMine\n");
 });
 
 it.each([

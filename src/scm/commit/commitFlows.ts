@@ -3,6 +3,7 @@
 import { askText } from "../../app/controls/askText.ts";
 import { ensureIdentity } from "../../conversation/commit/ensureIdentity.ts";
 import { clearActiveIssue, getActiveIssue } from "../../services/git/activeIssue.ts";
+import { getCurrentBranch } from "../../services/git/branchNames.ts";
 import { commitWithOptions, inCommitTurn } from "../../services/git/commit.ts";
 import {
   branchCommitPush,
@@ -13,6 +14,7 @@ import {
   commitForPullRequest,
   finishCommitted,
 } from "../../services/git/commitActions.ts";
+import { getLog } from "../../services/git/log.ts";
 import { getPushRemote } from "../../services/git/remotes.ts";
 import type { Repository } from "../repository/repository.ts";
 
@@ -38,13 +40,25 @@ async function runCommit(
   return (await repository.run(action, { working, done: (note) => note, files: [] })).ok;
 }
 
+/** Somebody may have switched it in a terminal since the user saw where the commit goes. */
+async function onBranch(
+  shown: string | undefined,
+  root: string,
+  commit: () => Promise<CommitActionResult>,
+): Promise<CommitActionResult> {
+  const branch = await getCurrentBranch(root);
+  if (!shown || branch === null || shown === (branch || "HEAD")) return commit();
+  const note = `“${branch || "No branch"}” is checked out by now, not “${shown}”. Look at the changes again, then commit.`;
+  return { ok: false, note };
+}
+
 export async function commitHere(repository: Repository, push = false): Promise<void> {
   const { root } = repository;
   const { status, draft } = repository.get();
   const message = withIssueReference(draft.message, root);
-  const done = push
-    ? await runCommit(repository, "Committing & pushing…", () => commitAndPush(message, status, root))
-    : await runCommit(repository, "Committing…", () => commitChanges(message, status, root));
+  const commit = () => (push ? commitAndPush : commitChanges)(message, status, root);
+  const working = push ? "Committing & pushing…" : "Committing…";
+  const done = await runCommit(repository, working, () => onBranch(status?.branch, root, commit));
   if (done) clearActiveIssue(root);
 }
 
@@ -77,15 +91,29 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
   return done ? draft.message : null;
 }
 
+const readLastCommit = async (root: string) => (await getLog({ limit: 1, branch: "HEAD" }, root)).at(0);
+
+/** It is meant for the commit that was the last one then: agents commit by themselves. */
+export async function setAmend({ root, setDraft }: Repository, amend: boolean): Promise<void> {
+  setDraft({ amend, amended: undefined });
+  if (amend) setDraft({ amended: (await readLastCommit(root).catch(() => undefined))?.sha });
+}
+
 /** As the boxes beside the message say. */
 export async function commitWithDraftOptions(repository: Repository): Promise<void> {
   if (!(await ensureIdentity(repository.root))) return;
-  const { message, amend, signoff } = repository.get().draft;
+  const { message, amend, amended, signoff } = repository.get().draft;
   const action = async () => {
+    const last = amend && amended ? await readLastCommit(repository.root) : undefined;
+    if (last && last.sha !== amended) {
+      repository.setDraft({ amended: last.sha });
+      const output = `The last commit is “${last.subject}” by ${last.author} now. To change that one, press “Amend” again.`;
+      return { ok: false, output };
+    }
     const commit = () => commitWithOptions(message.trim(), { amend, signoff }, repository.root);
     const result = await inCommitTurn(repository.root, commit);
     // Left ticked, "Amend" would put the next commit into this one.
-    if (result.ok) repository.setDraft({ message: "", amend: false });
+    if (result.ok) repository.setDraft({ message: "", amend: false, amended: undefined });
     return result;
   };
   await repository.run(action, { files: [] });

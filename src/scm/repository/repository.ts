@@ -23,6 +23,8 @@ import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
 interface CommitDraft {
   message: string;
   amend: boolean;
+  /** The commit that was the last one when "Amend" was ticked. */
+  amended?: string | undefined;
   signoff: boolean;
 }
 

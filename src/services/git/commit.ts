@@ -30,13 +30,15 @@ export async function inCommitTurn<T>(root: string | undefined, commit: () => Pr
 }
 
 /**
- * Commits everything. A repository in the home folder or in "/" is refused, however it came about, and so is one that
- * holds others: `refused` then tells callers not to commit by other means.
+ * Commits everything but `leftOut`. A repository in the home folder or in "/" is refused, however it came about, and so
+ * is one that holds others: `refused` then tells callers not to commit by other means.
  */
 export async function commitAll(
   message: string,
   root?: string,
+  leftOut: readonly string[] = [],
 ): Promise<GitActionResult & { refused?: boolean }> {
+  const places = [":/", ...leftOut.map((path) => `':(exclude,literal)'${quotePath(path)}`)];
   const result = await runStoppable(
     "commit",
     `top=$(git rev-parse --show-toplevel 2>/dev/null)
@@ -49,7 +51,7 @@ ${REFUSE_WHILE_WAITING}
 staged=$(git write-tree) || exit 1
 trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
 trap 'exit 1' TERM
-git add -A || exit 1
+git add -A${leftOut.length > 0 ? ` -- ${places.join(" ")}` : ""} || exit 1
 inner=$(git diff --cached --raw --no-renames --diff-filter=A "$staged" | sed -n 's/^:000000 160000 [^\t]*\t//p')
 if [ "$inner" ]; then
   echo "These folders are git repositories of their own, so the commit would not hold their files:"

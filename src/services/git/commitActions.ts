@@ -18,7 +18,7 @@ import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
 import { fetchPrune, getHomeRemote, hasMoreThere, listRemotes, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, readGit, runAction } from "./run.ts";
-import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
+import { type FileChange, type GitStatus, getQuickStatus, parseStatusCode } from "./status.ts";
 import { IN_CONFLICT } from "./waiting.ts";
 
 export interface CommitActionResult {
@@ -59,6 +59,16 @@ export async function filesOfChanges(changes: readonly FileChange[], root?: stri
   return [...paths, ...(inFolders ?? "").split("\0")].filter((path) => path && !path.endsWith("/"));
 }
 
+/** An agent may have begun new work since the user saw the changes: it isn't what the user commits. */
+async function listUnseen(status: GitStatus, root: string): Promise<string[]> {
+  const now = await getQuickStatus(root, status);
+  const namesOf = ({ changes }: GitStatus) => changes.flatMap(({ path }) => changedPaths(path));
+  const seen = new Set(namesOf(status));
+  const folders = [...seen].filter((path) => path.endsWith("/"));
+  const isSeen = (path: string) => seen.has(path) || folders.some((folder) => path.startsWith(folder));
+  return now ? namesOf(now).filter((path) => !isSeen(path)) : [];
+}
+
 /** `files`: only these, whatever else has changed or is staged. */
 export async function commitChanges(
   message: string,
@@ -72,8 +82,9 @@ export async function commitChanges(
   // Something may have been staged in a terminal since the status was read.
   const hasStaged =
     status?.changes.some(isStaged) || Boolean(await readGit("diff --cached --name-only", root));
-  const committed = await (hasStaged ? commitStaged : commitAll)(text, root);
-  return resultOf(committed, "Committed.");
+  if (hasStaged) return resultOf(await commitStaged(text, root), "Committed.");
+  const unseen = status ? await listUnseen(status, root || getWorkspaceRoot()) : [];
+  return resultOf(await commitAll(text, root, unseen), "Committed.");
 }
 
 /** The one line that says it: hints and the transfer's progress stand around it. */

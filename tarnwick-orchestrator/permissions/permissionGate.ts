@@ -1,5 +1,6 @@
 import { judgeCommand, type RuleLists, rulesForCommand } from "../../src/lib/commandRules.ts";
 import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
+import { clipLine } from "../../src/lib/format/clip.ts";
 import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { allowInProject } from "./permissionFile.ts";
@@ -19,9 +20,14 @@ type ConfirmRequest = SessionEventFields<"confirm_request">;
 /** Puts a request before the user and gives the choice. */
 export type AskForPermission = (request: ConfirmRequest) => Promise<string>;
 
+const MAX_LABEL = 50;
 const ONCE: ConfirmOption = { label: "Allow", choice: "once" };
 const SESSION: ConfirmOption = { label: "Allow for session", choice: "session" };
-const ALWAYS: ConfirmOption = { label: "Always allow", choice: "always" };
+/** Rules for commands hold for the same words with more behind them, too. */
+const always = (rules: readonly string[]): ConfirmOption => ({
+  label: `Always allow “${clipLine(rules.map((rule) => `${rule} …`).join(", "), MAX_LABEL)}”`,
+  choice: "always",
+});
 const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
 
 const DECLINED =
@@ -93,7 +99,7 @@ export class PermissionGate {
       tool: "shell",
       // Shown by `command` already.
       args: {},
-      options: rules.length > 0 ? [ONCE, SESSION, ALWAYS, SKIP] : [ONCE, SESSION, SKIP],
+      options: rules.length > 0 ? [ONCE, SESSION, always(rules), SKIP] : [ONCE, SESSION, SKIP],
     });
     this.#accept(choice, key);
     if (choice !== "always") return;

@@ -53,6 +53,10 @@ test("deny wins, allow covers every part of a line, and the rest is asked about"
   await stream.closed;
   expect(ofType(stream.events, "tool_result").map(({ ok }) => ok)).toEqual([true, false, false, true]);
   expect(existsSync(file("made"))).toBe(false);
+  const labels = ofType(stream.events, "confirm_request")
+    .at(-1)
+    ?.options?.map(({ label }) => label);
+  expect(labels?.[2]).toBe("Always allow “touch asked …”");
   expect(JSON.parse(readFileSync(file(".tarnwick/permissions.json"), "utf8"))).toEqual({
     terminal: { allow: ["touch asked"] },
   });

@@ -379,7 +379,22 @@ test("what changes while a command goes on in the background is named, unless so
   expect(unclear.slice(2)).toEqual([["d.txt"]]);
 });
 
-test("without git, files that an agent has edited are followed", async () => {
+test("without git, an agent's changes are known as well", async () => {
+  rmSync(file(".git"), { recursive: true });
+  await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, takeNotes(), async () => {});
+  await sh("git init -q nested; echo mine > nested/x; echo secret > out");
+  const command = "echo 1 > a.txt; rm b.txt; echo c > c.txt; echo 2 > nested/x; echo 2 > out";
+  const changes = { "a.txt": ["a\n", "1\n"], "b.txt": ["b\n", null], "c.txt": [null, "c\n"] };
+  expect(await changesOf(() => sh(command))).toEqual({ changes, unclear: [] });
+  expect(existsSync(file(".git"))).toBe(false);
+  expect((await changesOf(() => sh("git init -q; git add a.txt c.txt; echo 2 > c.txt"))).changes).toEqual({
+    "c.txt": ["c\n", "2\n"],
+  });
+});
+
+test("at home, where all programs write, only what an agent has edited is followed", async () => {
+  vi.stubEnv("HOME", root);
+  onTestFinished(() => void vi.unstubAllEnvs());
   rmSync(file(".git"), { recursive: true });
   await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, takeNotes(), async () => {});
   expect((await changesOf(() => sh("echo 1 > a.txt; echo 1 > b.txt"))).changes).toEqual({

@@ -10,18 +10,27 @@ const QUIET = [
   "--literal-pathspecs",
 ];
 
-/** `index`: another one than the user's. */
+interface GitOptions {
+  /** Another one than the user's. */
+  index?: string;
+  /** A repository that lies elsewhere, as if it were that of the folder. */
+  repository?: string | undefined;
+  input?: string | Buffer;
+  timeout?: number;
+}
+
 export async function quietGit(
   folder: string,
   args: readonly string[],
-  { index, input = "" }: { index?: string; input?: string | Buffer } = {},
+  { index, repository, input = "", timeout = 0 }: GitOptions = {},
 ): Promise<Buffer> {
   const env = {
     ...commandEnvironment(),
     LC_ALL: "C",
     ...(index ? { GIT_INDEX_FILE: index } : { GIT_OPTIONAL_LOCKS: "0" }),
+    ...(repository && { GIT_DIR: repository, GIT_WORK_TREE: folder }),
   };
-  const options = { cwd: folder, env, maxBuffer: MAX_OUTPUT, encoding: "buffer" as const };
+  const options = { cwd: folder, env, maxBuffer: MAX_OUTPUT, encoding: "buffer" as const, timeout };
   const running = run("git", [...QUIET, ...args], options);
   // It may end without having read all.
   running.child.stdin?.on("error", () => {}).end(input);

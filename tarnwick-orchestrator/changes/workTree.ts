@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto";
 import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import path from "node:path";
+import { isInside } from "../workspace/roots.ts";
 import { quietGit } from "./quietGit.ts";
 
 /** git then remembers which folders hold nothing new. It does so for one way of asking only. */
@@ -18,6 +20,9 @@ export interface Listing {
   /** Full paths of those that lie beside the folder, in the same repository. */
   beside: string[];
 }
+
+/** A folder without a repository may be a whole disk. */
+const PATIENCE_MS = 10_000;
 
 /** Also what was only announced with `git add --intent-to-add`. */
 const STAGED = /^(?:u |1 [^.]|1 \.A)/;
@@ -42,6 +47,9 @@ export class WorkTree {
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
   #gitDir = "";
+  /** Where the folder has no repository, an empty one stands in, in which every file is new. */
+  #isStandIn = false;
+  #isTooLarge = false;
   #merging: Merging | null = null;
   #last: Promise<Listing | null> = Promise.resolve(null);
 
@@ -51,7 +59,7 @@ export class WorkTree {
     this.index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
   }
 
-  /** Null without a repository. One at a time: git locks the index, and fails when it is locked. */
+  /** Null where git can't look. One at a time: git locks the index, and fails when it is locked. */
   list(): Promise<Listing | null> {
     this.#last = this.#last.then(() => this.#list());
     return this.#last;
@@ -59,6 +67,8 @@ export class WorkTree {
 
   async #list(): Promise<Listing | null> {
     try {
+      // The folder may have got its own meanwhile.
+      if (this.#isStandIn) this.#prefix = null;
       this.#prefix ??= await this.#begin();
     } catch {
       return null;
@@ -70,21 +80,32 @@ export class WorkTree {
     } catch (error) {
       // Removed, or made anew.
       this.#prefix = null;
+      this.#isTooLarge = this.#isStandIn && (error as { killed?: boolean }).killed === true;
       console.warn("[changes] git could not list what has changed:", error);
       return null;
     }
   }
 
   async #begin(): Promise<string> {
-    const printed = await quietGit(this.folder, ["rev-parse", "--absolute-git-dir", "--show-prefix"]);
-    const [dir = "", prefix = ""] = printed.toString().split("\n");
-    this.#gitDir = dir;
     await mkdir(path.dirname(this.index), { recursive: true, mode: 0o700 });
+    const find = ["rev-parse", "--absolute-git-dir", "--show-prefix"];
+    const printed = await quietGit(this.folder, find).catch(() => null);
+    this.#isStandIn = printed === null;
+    const [dir = "", prefix = ""] = printed?.toString().split("\n") ?? [await this.#makeStandIn()];
+    this.#gitDir = dir;
     // Of a git that was killed: nobody else uses this index.
     await rm(`${this.index}.lock`, { force: true });
     // For the times of the files, which git would otherwise have to read once.
     await copyFile(path.join(dir, "index"), this.index).catch(() => {});
     return prefix;
+  }
+
+  async #makeStandIn(): Promise<string> {
+    // At home all programs write all the time: that would pass for the agent's work.
+    if (this.#isTooLarge || isInside(this.folder, homedir())) throw new Error("Too much lies there.");
+    const dir = `${this.index}.git`;
+    await quietGit(this.folder, ["init", "-q", "--bare", "--template=", dir]);
+    return dir;
   }
 
   async #readMerging(): Promise<Merging | null> {
@@ -106,7 +127,8 @@ export class WorkTree {
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
     const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
-    const lines = (await quietGit(this.folder, args, { index: this.index })).toString().split("\0");
+    const own = this.#isStandIn ? { repository: this.#gitDir, timeout: PATIENCE_MS } : {};
+    const lines = (await quietGit(this.folder, args, { index: this.index, ...own })).toString().split("\0");
     for (const line of lines) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;

@@ -72,6 +72,16 @@ it("renames in files that another program has changed behind the open ones", asy
   expect([read("a.txt"), read("b.txt")]).toEqual(renamed);
   isPartial = false;
 
+  // Nor does it save anything else of somebody who saves by hand.
+  const { updateEditorSettings } = await import("../../services/settings/editorSettings.ts");
+  updateEditorSettings({ autoSave: "off" });
+  writeFileSync(at("draft.txt"), "begun");
+  const draft = await openDocument({ root, path: "draft.txt" });
+  draft.model.setValue("half done");
+  await to("wick");
+  expect([read("a.txt"), read("draft.txt")]).toEqual(["export const wick = 1;\n", "begun"]);
+  await to("glow");
+
   // Both the user and somebody else: whoever renames decides first.
   other.model.setValue("mine");
   writeFileSync(at("b.txt"), "theirs");

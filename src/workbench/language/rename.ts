@@ -1,6 +1,6 @@
 import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { holdDocuments, openDocument, saveAllDocuments } from "../../app/documents/documents.ts";
+import { holdDocuments, openDocument, saveOpenFiles } from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
@@ -57,9 +57,9 @@ export async function rename(
   const oldName = model.getWordAtPosition(position)?.word;
   // Servers write down whatever they are given.
   if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
-  // The language server sees other files as they are on disk.
-  await saveAllDocuments();
   const place = await lspPlace(model, position);
+  // What the user saves by hand goes along with the question.
+  if (place) await saveOpenFiles(place.root);
   const found = place && (await lspRename(place, newName));
   if (!place || !found?.files.length) throw new Error("This name can’t be changed here.");
   const { files, isPartial, namesFile } = found;

@@ -81,7 +81,10 @@ export async function gatherWorkspaceSources(question: string): Promise<Workspac
   const root = getWorkspaceRoot();
   const hits = await Promise.all(
     workspaceKeywords(question).map((word) =>
-      searchText({ query: word, max: MAX_HITS }, root).catch(() => []),
+      searchText({ query: word, max: MAX_HITS }, root).then(
+        ({ hits }) => hits,
+        () => [],
+      ),
     ),
   );
   const sources: WorkspaceSource[] = [];

@@ -26,7 +26,7 @@ beforeAll(() => {
 });
 
 const find = async (query: string, more = {}) => {
-  const hits = await searchText({ query, ...more }, workspace.folder);
+  const { hits } = await searchText({ query, ...more }, workspace.folder);
   return hits.map(({ path, line }) => `${path} ${line}`);
 };
 
@@ -48,6 +48,19 @@ it.each([
   [{ include: "./old" }, []],
   [{ exclude: "old, b.ts, long.md" }, ["docs/lamp.md", "src/a:1.ts"]],
 ])("of %o searches the files that are named", async (fields, paths) => {
-  const hits = await searchText({ query: "lamp", ...fields }, workspace.folder);
+  const { hits } = await searchText({ query: "lamp", ...fields }, workspace.folder);
   expect(hits.map(({ path }) => path).sort()).toEqual(paths);
+});
+
+it("tells when there is more than it shows, also where some of it can't be shown", async () => {
+  writeFiles(workspace.folder, {
+    "many/a.txt": "moth\n".repeat(5),
+    "many/b.bin": `moth\n${"x".repeat(100_000)}\0`,
+  });
+  const find = async (max: number) => {
+    const { hits, isCut } = await searchText({ query: "moth", include: "many", max }, workspace.folder);
+    return [hits.length <= max, isCut];
+  };
+  for (const max of [1, 4, 5]) expect(await find(max)).toEqual([true, true]);
+  expect(await find(8)).toEqual([true, false]);
 });

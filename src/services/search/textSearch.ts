@@ -25,12 +25,18 @@ export interface TextSearchHit {
   root: string;
 }
 
-export const MAX_HITS = 500;
+interface FoundText {
+  hits: TextSearchHit[];
+  /** There are more. */
+  isCut: boolean;
+}
+
+const MAX_HITS = 500;
 const LINE_BYTES = 1000;
 const IGNORED_SEARCH_DIRS = ["node_modules", ".git", "dist", "build", "target", ".next"];
 
 /** After the path comes a NUL: a name may hold any other character. */
-function searchScript(search: TextSearch): string {
+function searchScript(search: TextSearch, max: number): string {
   const query = `-e ${quoteShellArg(search.query.trim())}`;
   const include = parseFilesField(search.include ?? "");
   const exclude = parseFilesField(search.exclude ?? "");
@@ -55,31 +61,32 @@ function searchScript(search: TextSearch): string {
     query,
     ".",
   ];
-  const cut = `head -n ${search.max ?? MAX_HITS} | LC_ALL=C cut -b 1-${LINE_BYTES}`;
+  const cut = `head -n ${max + 1} | LC_ALL=C cut -b 1-${LINE_BYTES}`;
   return `if command -v rg >/dev/null; then ${words(rg)} | ${cut}; else ${words(grep)} | ${cut}; fi`;
 }
 
 const words = (parts: string[]) => parts.filter(Boolean).join(" ");
 
-function readHits(output: string, root: string): TextSearchHit[] {
-  return output.split("\n").flatMap((row) => {
+function readHits(rows: string[], root: string): TextSearchHit[] {
+  return rows.flatMap((row) => {
     const [, path, line, text = ""] = /^(?:\.\/)?([^\0]+)\0(\d+):(.*)$/s.exec(row) ?? [];
     return path ? [{ path, line: Number(line), text: text.replace(/\r$/, ""), root }] : [];
   });
 }
 
 /** Rejects with the tool's own words for a pattern that is none. */
-export async function searchText(
-  search: TextSearch,
-  root: string,
-  signal?: AbortSignal,
-): Promise<TextSearchHit[]> {
-  if (!search.query.trim()) return [];
+export async function searchText(search: TextSearch, root: string, signal?: AbortSignal): Promise<FoundText> {
+  if (!search.query.trim()) return { hits: [], isCut: false };
   if (isVirtualRoot(root))
     throw new Error("The text of a repository on GitHub can be searched after it was cloned.");
-  const { stdout, stderr } = await exec(searchScript(search), "", root, { signal });
+  const max = search.max ?? MAX_HITS;
+  const { stdout, stderr } = await exec(searchScript(search, max), "", root, { signal });
   if (!stdout && stderr.trim()) throw new Error(stderr.trim());
-  return readHits(stdout, root).sort((a, b) => comparePaths(a.path, b.path) || a.line - b.line);
+  // Some rows only say that a binary file has the text.
+  const rows = stdout.trimEnd().split("\n");
+  const hits = readHits(rows.slice(0, max), root);
+  hits.sort((a, b) => comparePaths(a.path, b.path) || a.line - b.line);
+  return { hits, isCut: rows.length > max };
 }
 
 const comparePaths = (a: string, b: string) => (a === b ? 0 : compareNames(a, b) || (a < b ? -1 : 1));

@@ -25,7 +25,7 @@ const recent = rememberFor(KEPT_MS, buildSymbolIndex);
 
 async function searchDefinitions(name: string, root: string): Promise<SymbolEntry[]> {
   const query = `\\b(?:${DEFINING_WORDS})\\s+${escapeRegExp(name)}\\b`;
-  const hits = await searchText({ query, regex: true, caseSensitive: true }, root);
+  const { hits } = await searchText({ query, regex: true, caseSensitive: true }, root);
   return hits
     .filter(({ path }) => SOURCE_FILE.test(path))
     .flatMap(({ path, line, text }) =>

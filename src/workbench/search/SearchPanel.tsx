@@ -5,7 +5,7 @@ import { useStored } from "../../app/useStored.ts";
 import { baseName } from "../../lib/paths.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { CUT_LIST_TEXT } from "../../services/search/filesOf.ts";
-import { MAX_HITS, searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
+import { searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 import { searchFileNames } from "./fileNames.ts";
 import { type FoundText, foundIn } from "./foundText.ts";
@@ -59,11 +59,8 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
     if (kind === "text")
       void texts.run(async (root, signal) => {
         const search = { ...fields, regex, caseSensitive };
-        const hits = await searchText(search, root, signal);
-        return {
-          hits: hits.map((hit) => ({ ...hit, shown: foundIn(hit.text, search) })),
-          isCut: hits.length >= MAX_HITS,
-        };
+        const { hits, isCut } = await searchText(search, root, signal);
+        return { hits: hits.map((hit) => ({ ...hit, shown: foundIn(hit.text, search) })), isCut };
       });
     else void files.run((root) => searchFileNames(fields, root));
   };

@@ -75,6 +75,19 @@ it("shows a file that was deleted and came back as it is on disk", async () => {
   expect([document.text, document.state.dirty]).toEqual(["start\n", false]);
 });
 
+it("saves what is about to go, unless the user saves by hand", async () => {
+  writeFileSync(at("trash.txt"), "start\n");
+  writeFileSync(at("trash.txt.old"), "start\n");
+  const [document, other] = [await open("trash.txt"), await open("trash.txt.old")];
+  for (const each of [document, other]) type(each, "X");
+  expect(await documents.saveOpenFiles(at("trash.txt"))).toEqual([document]);
+  expect(read("trash.txt")).toBe("start\n");
+  updateEditorSettings({ autoSave: "afterDelay", autoSaveDelay: 60_000 });
+  expect(await documents.saveOpenFiles(at("trash.txt"))).toEqual([]);
+  expect([read("trash.txt"), read("trash.txt.old")]).toEqual(["Xstart\n", "start\n"]);
+  await other.save();
+});
+
 it("saves by itself what came back unsaved", async () => {
   writeFileSync(at("auto.txt"), "start\n");
   type(await open("auto.txt"), "X");

@@ -68,10 +68,10 @@ export async function saveAllDocuments(): Promise<void> {
 export const hasUnsavedTexts = async (): Promise<boolean> =>
   (await loadedDocuments()).some(({ state }) => state.dirty);
 
-/** Before git, or a program, works with the folder's files. Answers those that the user saves by hand. */
-export async function saveOpenFiles(root: string): Promise<TextDocument[]> {
+/** Before somebody else works with a file, or with those of a folder. Answers those that the user saves by hand. */
+export async function saveOpenFiles(address: string): Promise<TextDocument[]> {
   const dirty = (await loadedDocuments()).filter(
-    ({ state, place }) => state.dirty && holdsFile(root, keyOf(place)),
+    ({ state, place }) => state.dirty && (keyOf(place) === address || holdsFile(address, keyOf(place))),
   );
   if (loadEditorSettings().autoSave === "off") return dirty;
   await Promise.all(dirty.map((document) => document.save()));

@@ -1,3 +1,4 @@
+import { saveOpenFiles } from "../../app/documents/documents.ts";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -108,13 +109,14 @@ export async function pasteTaken(entry: TreeEntry, root: string): Promise<void> 
 }
 
 export async function confirmDelete(entry: TreeEntry, root: string): Promise<void> {
+  const unsaved = await saveOpenFiles(absolutePathOf(entry, root));
   let message = "This cannot be undone.";
   if (!isVirtualRoot(root) && (await hasTrash(root))) {
     const title = `Move "${entry.name}" to the trash?`;
     if (
       !(await confirmAction({
         title,
-        message: "You can bring it back from there.",
+        message: `You can bring it back from there${unsaved.length > 0 ? ", without the changes that you haven't saved" : ""}.`,
         confirmLabel: "Move to Trash",
       }))
     )

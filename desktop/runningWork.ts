@@ -16,35 +16,30 @@ export function registerWorkGuard(
   let work: RunningWork = { agents: 0, commands: 0 };
   let question: Promise<boolean> | null = null;
 
-  async function ask(isReload: boolean, ended: string[]): Promise<boolean> {
+  async function ask(ended: string[]): Promise<boolean> {
     const running = new Intl.ListFormat("en").format(ended);
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
-      title: isReload ? "Reload" : "Quit Tarnwick",
+      title: "Quit Tarnwick",
       message: "Something is still running",
-      detail: isReload
-        ? `Reloading ends the terminals, and with them ${running} in the middle of the work.`
-        : `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
+      detail: `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
       // The first one has the focus, and the key that asked may be pressed twice.
-      buttons: ["Keep Running", isReload ? "Stop and Reload" : "Stop and Close"],
+      buttons: ["Keep Running", "Stop and Close"],
     });
     return answer === 1;
   }
-  const guard: CloseGuard = async (isReload) => {
+  const guard: CloseGuard = async () => {
     const inTerminals = nameCommands(await terminals.running());
-    // All else goes on while the window is loaded anew.
-    const others = isReload
-      ? []
-      : [
-          ...counted(work.agents, "agent"),
-          ...counted(work.commands, "command"),
-          ...counted(platform.downloads(), "download"),
-        ];
-    const ended = [...others, ...inTerminals];
+    const ended = [
+      ...counted(work.agents, "agent"),
+      ...counted(work.commands, "command"),
+      ...counted(platform.downloads(), "download"),
+      ...inTerminals,
+    ];
     if (ended.length === 0) return null;
     return () => {
-      question ??= ask(isReload, ended).finally(() => {
+      question ??= ask(ended).finally(() => {
         question = null;
       });
       return question;

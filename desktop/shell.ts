@@ -178,13 +178,11 @@ function runShell(
   handle(platform.ipc, "server:use", async (_event, address) => {
     const team = typeof address === "string" ? readTeamAddress(address) : null;
     if (address !== null && !team) throw new Error("This isn't the address of a server.");
-    const window = getWindow();
-    if (window && !(await window.mayReload())) return;
     await keepTeamServer(app.folder("userData"), team);
     await services.moveToServer();
     followServer(platform, surroundings, isDev);
     overlay.destroyOverlay();
-    window?.reload({ ignoreCache: true });
+    getWindow()?.reload({ ignoreCache: true });
   });
   services.start();
   registerOverlayIpc(platform, overlay, getWindow);

@@ -474,10 +474,7 @@ it("takes an editor's keys, and closes no window with a command at work", async 
 it("starts again with the files that were open, and with what was not saved", async () => {
   const settings = JSON.stringify({ autoSave: "off" });
   await app.page.evaluate((value) => localStorage.setItem("tarnwick.editor", value), settings);
-  // The command is still at work.
-  const reloaded = app.page.reload();
-  await press("Stop and Reload");
-  await reloaded;
+  await app.page.reload();
   await inView("lamp.ts");
   await inEditor();
   await keys("Control", "End");

@@ -215,19 +215,25 @@ it("lets a paired phone watch and steer an agent", async () => {
   await until(async () => (await seen()).agents?.[0]?.status === "completed");
 });
 
-it("is neither loaded anew nor signed out of over a running program without a question", async () => {
+it("goes on with a running program when it is loaded anew, and signs out of none without a question", async () => {
   const { page } = app;
   await runCommand(page, "new terminal");
   await page.waitForSelector(".xterm-helper-textarea:focus");
-  await page.keyboard.type("sleep 600 & echo be''gun\r");
+  await page.keyboard.type("sleep 600 & echo be''gun; read answer; echo said $answer\r");
   await page.waitForSelector(".xterm-rows ::-p-text(begun)");
-  // In a shell the palette's key cuts the line.
-  await page.focus(".composer textarea");
   for (const command of ["reload window", "force reload"]) {
+    // In a shell the palette's key cuts the line.
+    await page.focus(".composer textarea");
+    const loaded = page.waitForNavigation();
     await runCommand(page, command);
-    await pressNamed(page, "Keep Running");
+    await loaded;
+    await page.waitForSelector(".xterm-rows ::-p-text(begun)");
   }
-  await runCommand(page, "reload window");
+  await page.focus(".xterm-helper-textarea");
+  await page.keyboard.type("lamps\r");
+  await page.waitForSelector(".xterm-rows ::-p-text(said lamps)");
+  await page.focus(".composer textarea");
+  await page.close({ runBeforeUnload: true });
   await page.waitForSelector('aria/Keep Running[role="button"]');
   // Only a key that the browser may act on is followed by this event.
   await page.evaluate(() => addEventListener("keypress", ({ key }) => Object.assign(window, { left: key })));
@@ -238,13 +244,6 @@ it("is neither loaded anew nor signed out of over a running program without a qu
   await page.keyboard.press("r", { text: "r" });
   await page.keyboard.up("Control");
   expect(await left(), "pressed once more, the key is not the browser's").toBe("x");
-  await pressNamed(page, "Keep Running");
-  // While a dialog of a page is open, the browser has the keys, and asks no page before it reloads it.
-  const said = new Promise((resolve) => page.once("dialog", resolve));
-  page.evaluate(() => alert("Lamps")).catch(() => {});
-  await said;
-  const browser = await page.createCDPSession();
-  await browser.send("Page.reload");
   await pressNamed(page, "Keep Running");
   const refused = new Promise((resolve) => page.once("requestfailed", resolve));
   await page.evaluate(() => location.assign("http://localhost:1"));

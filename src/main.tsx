@@ -7,7 +7,7 @@ import { WindowNotices } from "./app/notices/WindowNotices.tsx";
 import "./app/styles/palette.css";
 import "./app/styles/base.css";
 import { initOrchestratorBaseUrl } from "./services/orchestrator/index.ts";
-import { endFormerTerminals } from "./services/terminals.ts";
+import { bringBackTerminals } from "./window/bringBackTerminals.ts";
 import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
 import { smallWindowAt } from "./window/smallWindows.tsx";
@@ -23,11 +23,10 @@ function draw(content: ReactNode): void {
 async function openMainWindow(): Promise<void> {
   receiveMenuCommands();
   startPage();
-  endFormerTerminals();
   followShellNotices();
   // The fleet starts from the stored sessions; without them the window still works.
   const tell = createStartProgress(document.getElementById("root"));
-  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell)]);
+  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell), bringBackTerminals()]);
   draw(
     <>
       <MainWindow />

@@ -167,6 +167,26 @@ describe("terminals", () => {
     await window.ended("tunnel");
   });
 
+  it("lets a program go on in the next page, after all that it has shown before", async () => {
+    const window = openWindow();
+    const tab = { cwd: "/" };
+    const script = "printf '\\033[?1049hone '; read line; echo $line; while :; do sleep 0.05; done";
+    await window.spawn({ ...shell("editor-1", script), tab, cols: 100, rows: 30 });
+    await window.spawn(shell("tunnel", "exec cat"));
+    await window.shows("editor-1", "one ");
+
+    expect(await window.call("pty:takeOver")).toEqual([{ id: "editor-1", tab, cols: 100, rows: 30 }]);
+    await window.ended("tunnel");
+    window.messages.length = 0;
+    await window.call("pty:write", "editor-1", "größe\r");
+    await pause(200);
+    expect(window.output("editor-1"), "before the page asks for it").toBe("");
+    await window.spawn({ id: "editor-1", tab });
+    expect(window.output("editor-1")).toBe("\u001b[?1049hone größe\r\ngröße\r\n");
+    await window.call("pty:write", "editor-1", "\u0003");
+    await window.ended("editor-1");
+  });
+
   it("hides secrets from the program and says when it can't start", async () => {
     vi.stubEnv("my_api-key", "hidden");
     vi.stubEnv("KEYBOARD", "kept");

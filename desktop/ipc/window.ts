@@ -8,12 +8,8 @@ export function registerWindowIpc(platform: Platform, getWindow: () => HostWindo
     window?.setFullscreen(!window.isFullscreen());
   });
   handle(ipc, "window:toggleDevTools", () => getWindow()?.toggleDevTools());
-  const reload = async (ignoreCache: boolean) => {
-    const window = getWindow();
-    if (await window?.mayReload()) await window?.reload({ ignoreCache });
-  };
-  handle(ipc, "window:reload", () => reload(false));
-  handle(ipc, "window:forceReload", () => reload(true));
+  handle(ipc, "window:reload", () => getWindow()?.reload());
+  handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true }));
   handle(ipc, "window:prepareWebPages", () => getWindow()?.prepareWebPages());
   handle(ipc, "window:setTitle", (_event, title) => {
     if (typeof title === "string") getWindow()?.setTitle(title || "Tarnwick");

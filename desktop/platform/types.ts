@@ -121,7 +121,7 @@ export interface WindowEvents {
  * Answers what the user has to be asked before the window goes, null where nothing would be lost. The question answers
  * whether it may go; the window's page has to be able to show it.
  */
-export type CloseGuard = (isReload: boolean) => Promise<(() => Promise<boolean>) | null>;
+export type CloseGuard = () => Promise<(() => Promise<boolean>) | null>;
 
 /** A window with its page; created hidden. */
 export interface HostWindow {
@@ -132,15 +132,13 @@ export interface HostWindow {
 
   load(url: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
-  /** Asks the close guard. Whoever reloads for the user does so first. */
-  mayReload(): Promise<boolean>;
   /** A page asks for a new window, or to leave its own address; answer whether it may. */
   setNavigationPolicy(policy: {
     allowNavigation(url: string): boolean;
     /** Called for each refused navigation and for every refused new window. New windows never open. */
     refused(url: string): void;
   }): void;
-  /** Asked before the user closes or reloads the window, or quits. null: it always may go. */
+  /** Asked before the user closes the window or quits. null: it always may go. */
   setCloseGuard(guard: CloseGuard | null): void;
   /** Sees keys pressed with Control, Command or Alt before the page does; answer true to consume one. */
   setKeyFilter(filter: (input: KeyInput) => boolean): void;

@@ -51,7 +51,7 @@ export function createOutputPacer(
 }
 
 /** Never between the two halves of a character beyond the first plane. */
-function pieceEnd(text: string): number {
+export function pieceEnd(text: string): number {
   if (text.length <= MAX_PIECE) return text.length;
   const isHalf = (text.codePointAt(MAX_PIECE - 1) ?? 0) > 0xffff;
   return isHalf ? MAX_PIECE - 1 : MAX_PIECE;

@@ -10,6 +10,7 @@ import { assertCanStart, defaultShell } from "./program.ts";
 export interface Terminal {
   /** The commands that it runs. */
   running(): Promise<string[]>;
+  size(): { cols: number; rows: number };
   write(data: string): void;
   resize(cols: number, rows: number): void;
   kill(): void;
@@ -55,6 +56,7 @@ export function startTerminal(
       if (options.host) return hasEntered ? [`ssh ${options.host}`] : [];
       return (await readJobs(pty.pid)) ?? inFront();
     },
+    size: () => ({ cols: pty.cols, rows: pty.rows }),
     write(data) {
       hasEntered ||= data.includes("\r");
       pty.write(data);

@@ -63,7 +63,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
   let closeGuard: CloseGuard | null = null;
-  const mayClose = async (isReload: boolean) => (await (await closeGuard?.(isReload))?.()) ?? true;
+  const mayClose = async () => (await (await closeGuard?.())?.()) ?? true;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };
@@ -104,7 +104,6 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     press: (key) => keyFilter({ key: "", control: false, meta: false, alt: false, shift: false, ...key }),
     load: async (url) => void loads.push(url),
     reload: async () => void loads.push(loads.at(-1) ?? ""),
-    mayReload: () => mayClose(true),
     setNavigationPolicy: (next) => {
       policy = next;
     },
@@ -112,7 +111,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
       closeGuard = guard;
     },
     async closeByHand() {
-      if (await mayClose(false)) close();
+      if (await mayClose()) close();
       return destroyed;
     },
     setKeyFilter: (filter) => {

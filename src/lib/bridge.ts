@@ -9,6 +9,7 @@ import type {
   EditorImportScan,
   FetchInit,
   FetchResult,
+  FormerTerminal,
   HookRunArgs,
   HookRunResult,
   MailAccount,
@@ -80,8 +81,11 @@ export const bridgeTable = {
     kill: send("pty:kill").as<(id: string) => void>(),
     /** The commands that run in it. */
     running: request("pty:running").as<(id: string) => string[]>(),
-    /** Ends what an earlier page of the window has left running. */
-    reset: send("pty:reset").as<() => void>(),
+    /**
+     * What the page before this one has left running. Spawned under its id, a program goes on in this page, after all
+     * that it has shown before. Those without a tab end.
+     */
+    takeOver: request("pty:takeOver").as<() => FormerTerminal[]>(),
     onData: event("pty:data").as<(id: string, data: string) => void>(),
     onExit: event("pty:exit").as<(id: string) => void>(),
   },

@@ -89,6 +89,16 @@ export interface PtySpawnOptions {
   cwd?: string;
   /** The computer to which it leads: what runs there can't be seen from here. */
   host?: string;
+  /** What the window notes down about the place where it shows it. With that the program outlasts its page. */
+  tab?: unknown;
+}
+
+/** A program that an earlier page has left on its terminal. */
+export interface FormerTerminal {
+  id: string;
+  tab: unknown;
+  cols: number;
+  rows: number;
 }
 
 export interface HookRunArgs {

@@ -1,6 +1,7 @@
 /** Programs on pseudo-terminals of the shell, each under an id of this window. */
-import type { PtySpawnOptions } from "../lib/bridgeTypes.ts";
+import type { FormerTerminal, PtySpawnOptions } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge, isDesktopApp } from "./desktopBridge.ts";
+import type { SshTarget } from "./ssh.ts";
 
 export const isPtyAvailable = isDesktopApp;
 
@@ -17,6 +18,13 @@ export interface PtySession {
   running(): Promise<string[]>;
   /** Also ends the events. */
   kill(): void;
+}
+
+/** What a terminal of the window is shown again from. */
+export interface TerminalTab {
+  /** Folder in which its shell began. */
+  cwd: string;
+  ssh?: SshTarget | undefined;
 }
 
 const running = new Map<string, PtyEvents>();
@@ -36,15 +44,28 @@ function listen(): void {
   });
 }
 
-/** Told by each new page: the shell doesn't know which programs belonged to the one before it. */
-export const endFormerTerminals = (): void => getDesktopBridge()?.pty.reset();
+let former: readonly FormerTerminal[] = [];
 
-/** Rejects when the program can't be started. */
-export async function spawnPty(options: Omit<PtySpawnOptions, "id">, events: PtyEvents): Promise<PtySession> {
+/** Programs go on while the window is loaded anew. Asked by each new page before it shows any terminal. */
+export async function takeOverTerminals(): Promise<{ id: string; tab: TerminalTab }[]> {
+  former = (await getDesktopBridge()?.pty.takeOver()) ?? [];
+  return former.map(({ id, tab }) => ({ id, tab: tab as TerminalTab }));
+}
+
+/** One that goes on from the page before, as long as this page hasn't asked for it. */
+export const formerTerminal = (id: string): FormerTerminal | undefined =>
+  former.find((terminal) => terminal.id === id);
+
+/** Rejects when the program can't be started. A `formerTerminal` goes on instead, after all that it has shown. */
+export async function spawnPty(
+  options: Omit<PtySpawnOptions, "id"> & { id?: string | undefined },
+  events: PtyEvents,
+): Promise<PtySession> {
   const pty = getDesktopBridge()?.pty;
   if (!pty) throw new Error("Terminals need the desktop application.");
   listen();
-  const id = `pty-${++lastId}-${Date.now()}`;
+  const id = options.id ?? `pty-${++lastId}-${Date.now()}`;
+  former = former.filter((terminal) => terminal.id !== id);
   running.set(id, events);
   try {
     await pty.spawn({ ...options, id });

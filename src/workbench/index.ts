@@ -8,6 +8,7 @@ export {
   onDockChange,
   openFile,
   openPage,
+  restoreDockTerminals,
   setDockOpen,
   showTerminalIn,
   toggleDockTerminal,

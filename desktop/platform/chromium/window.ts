@@ -159,11 +159,8 @@ export function createChromiumWindow(
   let connected: Connection | null = null;
   let devTools: string | null = null;
   let closeGuard: CloseGuard | null = null;
-  /**
-   * How the page is about to make room for another one, until that is requested. The browser reloads it by itself when a
-   * key reaches none of our filters, as while it asks for the password of a web page.
-   */
-  let departure: "agreed" | "unasked" | null = null;
+  /** The page is about to make room for another one, until that is requested. */
+  let isDeparting = false;
   /** Whether the dialog that the browser shows is about that. */
   let isAskedToLeave = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
@@ -190,14 +187,7 @@ export function createChromiumWindow(
   const requesting: RequestingWindow = {
     embeddedViews: options.embeddedViews ?? false,
     async mayNavigate(target) {
-      const isUnasked = departure === "unasked";
-      departure = null;
-      // The browser asks no page that may wait for the answer to a dialog, so that only here nothing gets past.
-      const question = isUnasked ? await closeGuard?.(true) : null;
-      if (question) {
-        void question().then(async (yes) => yes && (await host.reload()));
-        return false;
-      }
+      isDeparting = false;
       if (!policy || target === expectedUrl.replace(/#.*/, "")) return true;
       const address = toProductUrl(target);
       if (policy.allowNavigation(address)) return true;
@@ -257,12 +247,10 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-      if (frameId === targetId) departure = "agreed";
-    });
-    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
-      if (frameId === targetId) departure ??= navigationType.startsWith("reload") ? "unasked" : "agreed";
-    });
+    for (const event of ["Page.frameRequestedNavigation", "Page.frameStartedNavigating"] as const)
+      session.on(event, ({ frameId }) => {
+        isDeparting ||= frameId === targetId;
+      });
     session.on("Page.javascriptDialogOpening", ({ type, frameId, url, message }) => {
       isAskedToLeave = type === "beforeunload";
       const isWebPage = frameId !== targetId;
@@ -281,24 +269,24 @@ export function createChromiumWindow(
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       if (isWebPage) clearTimeout(leaving?.patience);
-      if (isWebPage && (departure || pages.isLeaving(frameId) || !closeGuard)) return;
-      if (departure) void answer(true);
+      if (isWebPage && (isDeparting || pages.isLeaving(frameId) || !closeGuard)) return;
+      if (isDeparting) void answer(true);
       else
         void popups
           .stay()
           .then(() => answer(false))
-          .then(() => mayClose(false))
+          .then(() => mayClose())
           .then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result || !isAskedToLeave) return;
-      departure = null;
+      isDeparting = false;
       endLeaving(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
-      departure = null;
+      isDeparting = false;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
@@ -372,7 +360,7 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  const mayClose = async (isReload: boolean) => (await (await closeGuard?.(isReload))?.()) ?? true;
+  const mayClose = async () => (await (await closeGuard?.())?.()) ?? true;
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.
@@ -436,7 +424,7 @@ export function createChromiumWindow(
     const { promise } = leaving.answer;
     const { session } = connected;
     void guardPage().then(() => {
-      departure = "agreed";
+      isDeparting = true;
       session.send("Page.close").catch(() => {});
     });
     return promise;
@@ -469,10 +457,9 @@ export function createChromiumWindow(
     },
     async reload({ ignoreCache = false } = {}) {
       const { session } = await connection;
-      departure = "agreed";
+      isDeparting = true;
       await session.send("Page.reload", { ignoreCache });
     },
-    mayReload: () => mayClose(true),
     setNavigationPolicy(next) {
       policy = next;
     },
@@ -507,7 +494,7 @@ export function createChromiumWindow(
     host,
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
-    mayClose: () => mayClose(false),
+    mayClose,
     leave,
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),

@@ -15,12 +15,11 @@ import {
   closeTerminal,
   getTerminals,
   markTerminalUsed,
+  nameOfTerminal,
   onTerminalsChange,
   showFolderTerminal,
   showTerminal,
 } from "./terminals.ts";
-
-const nameOf = (id: number) => `editor-${id}`;
 
 /** One terminal beside the other; all go on while another one, or none, is shown. */
 export function TerminalArea({ shown }: { shown: boolean }) {
@@ -29,7 +28,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
   const { list, active, root } = useStored(onTerminalsChange, getTerminals);
   useFolderTerminal(shown, showFolderTerminal);
   const close = async (id: number) => {
-    if (!(await mayCloseTool(nameOf(id)))) return;
+    if (!(await mayCloseTool(nameOfTerminal(id)))) return;
     closeTerminal(id);
     if (getTerminals().list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
   };
@@ -67,7 +66,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
         <div key={id} className="eterms-view" role="tabpanel" aria-label="Terminal" hidden={id !== active}>
           <AppErrorBoundary>
             <TerminalPanel
-              name={nameOf(id)}
+              name={nameOfTerminal(id)}
               cwd={cwd}
               shown={terminalAsked && id === active}
               onUsed={() => markTerminalUsed(id)}

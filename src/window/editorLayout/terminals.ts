@@ -1,5 +1,6 @@
 /** The terminals below the code. */
 import { createState } from "../../lib/createState.ts";
+import type { takeOverTerminals } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
 export interface OpenTerminal {
@@ -22,6 +23,18 @@ let lastId = 0;
 export const getTerminals = terminals.get;
 export const onTerminalsChange = terminals.subscribe;
 export const showTerminal = (id: number): void => terminals.set({ active: id });
+
+/** Under this name its program is found again after a reload. */
+export const nameOfTerminal = (id: number): string => `editor-${id}`;
+
+export function restoreTerminals(former: Awaited<ReturnType<typeof takeOverTerminals>>): void {
+  const list = former.flatMap(({ id: name, tab: { cwd } }) => {
+    const id = Number(name.slice("editor-".length));
+    return name === nameOfTerminal(id) ? [{ id, cwd, isUsed: true }] : [];
+  });
+  lastId = Math.max(lastId, ...list.map(({ id }) => id));
+  terminals.set({ list });
+}
 
 export function addTerminal(cwd = getWorkspaceRoot()): void {
   lastId += 1;

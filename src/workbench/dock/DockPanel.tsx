@@ -16,6 +16,7 @@ import {
   DOCK_TOOLS,
   type DockTab,
   type DockTool,
+  dockTabName,
   getDock,
   markTerminalUsed,
   onDockChange,
@@ -56,7 +57,7 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
     <section className="dock" aria-label="Tools">
       <div className="dock-tabs">
         <div className="dock-strip">
-          <OwnedTabs label="Tools" ids={tabs.map(tabId)} />
+          <OwnedTabs label="Tools" ids={tabs.map(dockTabName)} />
           {tabs.map((tab) => (
             <TabButton key={tab.id} tab={tab} active={tab.id === active} />
           ))}
@@ -82,10 +83,8 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
   );
 }
 
-const tabId = ({ id }: Pick<DockTab, "id">) => `dock-tab-${id}`;
-
 const closeWhenMeant = async (id: number) => {
-  if (await mayCloseTool(tabId({ id }))) closeDockTab(id);
+  if (await mayCloseTool(dockTabName({ id }))) closeDockTab(id);
 };
 
 function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
@@ -100,7 +99,7 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
       <button
         type="button"
         role="tab"
-        id={tabId({ id })}
+        id={dockTabName({ id })}
         aria-selected={active}
         data-tip={title}
         onClick={() => showDockTab(id)}
@@ -152,7 +151,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
     case "browser":
       return (
         <BrowserPane
-          name={tabId(tab)}
+          name={dockTabName(tab)}
           request={tab.page ?? firstPage}
           // Whoever opens one for no page is about to type an address.
           focusKey={tab.page ? 0 : 1}
@@ -164,7 +163,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
       // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.
       return (
         <TerminalPanel
-          name={tabId(tab)}
+          name={dockTabName(tab)}
           target={tab.ssh}
           cwd={tab.cwd}
           shown={chosen}

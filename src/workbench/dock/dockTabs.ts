@@ -10,6 +10,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { getBrowserUrl, setBrowserUrl } from "../../services/browser/index.ts";
 import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
+import type { takeOverTerminals } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { PageRequest } from "../browser/BrowserPane.tsx";
 import { terminalName } from "../terminal/folderTerminals.ts";
@@ -74,6 +75,20 @@ export const onDockChange = (listener: () => void): (() => void) => listeners.ad
 function update(change: Partial<DockState>): void {
   state = { ...state, ...change };
   listeners.notify();
+}
+
+/** Names the tab, and after a reload the program that its terminal runs. */
+export const dockTabName = ({ id }: Pick<DockTab, "id">): string => `dock-tab-${id}`;
+
+export function restoreDockTerminals(former: Awaited<ReturnType<typeof takeOverTerminals>>): void {
+  const tabs = former.flatMap(({ id: name, tab: { cwd, ssh } }): DockTab[] => {
+    const id = Number(name.slice("dock-tab-".length));
+    if (name !== dockTabName({ id })) return [];
+    const tool = ssh ? "ssh" : "terminal";
+    return [{ id, tool, title: ssh?.label ?? DOCK_TOOLS[tool].label, cwd, ssh, isUsed: true }];
+  });
+  lastId = Math.max(lastId, ...tabs.map(({ id }) => id));
+  if (tabs.length > 0) update({ open: true, tabs, active: lastId });
 }
 
 type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "page">;

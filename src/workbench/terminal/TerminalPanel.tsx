@@ -10,7 +10,7 @@ import { createLocalStore } from "../../services/localStore.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { parseSshTarget, type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
-import { isPtyAvailable } from "../../services/terminals.ts";
+import { formerTerminal, isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { guardTool, mayCloseTool } from "../closing.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
@@ -50,7 +50,7 @@ const shellIn = (folder: string) => {
   return `exec sh -c ${quoteShellArg(line)}`;
 };
 
-function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgram {
+function programFor(target: SshTarget | undefined, cwd: string): Omit<TerminalProgram, "id" | "tab"> {
   if (target) return { cmd: "ssh", args: sshTerminalArgs(target), host: target.label };
   const host = parseSshTarget(hostOfFolder(cwd));
   if (host) {
@@ -74,10 +74,13 @@ async function mayStop(commands: readonly string[]): Promise<boolean> {
  * watch over. A plain browser has the line only.
  */
 export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
-  const [chosen, setChosen] = useState(modeStore.get);
+  const [chosen, setChosen] = useState(() => (formerTerminal(name) ? "shell" : modeStore.get()));
   const [describing, setDescribing] = useState(false);
-  const [program] = useState(() => programFor(target, cwd));
-  const [folder] = useState(() => (target ? "" : (cwd ?? getWorkspaceRoot())));
+  const [program] = useState((): TerminalProgram => {
+    const folder = cwd ?? getWorkspaceRoot();
+    return { ...programFor(target, folder), id: name, tab: { cwd: folder, ssh: target } };
+  });
+  const folder = target ? "" : program.tab.cwd;
   const handle = useRef<TerminalHandle>(null);
   const mode = !isPtyAvailable() ? "commands" : target ? "shell" : chosen;
   useEffect(() => {

@@ -9,10 +9,13 @@ import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { moduleForShortcut } from "../../services/modules/index.ts";
-import { type PtySession, spawnPty } from "../../services/terminals.ts";
+import { formerTerminal, type PtySession, spawnPty, type TerminalTab } from "../../services/terminals.ts";
 import { terminalTheme } from "./terminalTheme.ts";
 
 export interface TerminalProgram {
+  /** Tells it from all others of the window. */
+  id: string;
+  tab: TerminalTab;
   /** Default: the user's login shell. */
   cmd?: string;
   args?: string[];
@@ -64,13 +67,16 @@ export function startTerminal(
     // A hidden one keeps its size: the program would break its lines for nothing.
     if (container.offsetParent) fit.fit();
   };
-  fitToContainer();
+  const former = formerTerminal(program.id);
+  // What it has shown before was written for that size.
+  if (former) terminal.resize(former.cols, former.rows);
+  else fitToContainer();
   const resizing = new ResizeObserver(fitToContainer);
-  resizing.observe(container);
   terminal.onResize(({ cols, rows }) => session?.resize(cols, rows));
   terminal.onData((text) => {
-    if (isStarting) typedAhead += text;
-    else session?.write(text);
+    if (!isStarting) session?.write(text);
+    // What a program has once asked the terminal was answered then.
+    else if (!former || !text.startsWith("\x1b")) typedAhead += text;
   });
   const stopTheme = onThemeChange((base) => {
     terminal.options.theme = terminalTheme(base);
@@ -91,9 +97,13 @@ export function startTerminal(
     );
     if (disposed) return started.kill();
     session = started;
+    if (former) {
+      await new Promise<void>((resolve) => terminal.write("", resolve));
+      started.resize(cols, rows);
+    }
     isStarting = false;
     if (typedAhead) started.write(typedAhead);
-    if (cols !== terminal.cols || rows !== terminal.rows) started.resize(terminal.cols, terminal.rows);
+    resizing.observe(container);
   };
   start().catch((error: unknown) => {
     if (!disposed) terminal.write(`\r\n\x1b[31mFailed to start session: ${messageOf(error)}\x1b[0m\r\n`);

@@ -26,7 +26,7 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   await client.git("", "clone", "-q", httpAddress(cloud, bob, slug), "work");
   await client.push("work", "main", { "a.txt": "one\n" });
   const repo_url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
-  const task = { prompt: "run `echo begun`, then wait 40 seconds", mode: "remote", repo_url };
+  const task = { prompt: "run `echo begun`, then wait 600 seconds", mode: "remote", repo_url };
   const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", task);
   const runFor = (who: TestAccount) => who.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
   await expect.poll(async () => (await runFor(bob)).steps?.map(({ step }) => step)).toContain("tool_call");

@@ -42,6 +42,6 @@ export async function askBeforeLoss(
     if (news.length === 0) return true;
     for (const file of news) named.add(file);
     const more = news.length > MAX_NAMED ? ` and ${news.length - MAX_NAMED} more` : "";
-    next = `Also what was written just now? Since you were asked, somebody has changed ${news.slice(0, MAX_NAMED).join(", ")}${more}.`;
+    next = `Also what was written just now? Changed since you were asked: ${news.slice(0, MAX_NAMED).join(", ")}${more}.`;
   }
 }

@@ -5,6 +5,7 @@ import type { editor } from "monaco-editor";
 import { expect, it, vi } from "vitest";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 
 const { folder: root } = await openTestWorkspace();
 const wrong = {
@@ -29,5 +30,11 @@ it("finds the problems of a text that is open while its language server is being
   const stop = followServerProblems(monaco, widget as unknown as editor.IStandaloneCodeEditor);
   const found = () => monaco.editor.getModelMarkers({ resource: model.uri }).map(({ message }) => message);
   await expect.poll(found).toEqual(["wrong"]);
+
+  // Nor do they wait until nobody changes files any more.
+  lspDiagnostics.mockResolvedValue([]);
+  const working = setInterval(notifyWorkspaceChanged, 100);
+  await expect.poll(found, { timeout: 5000 }).toEqual([]);
+  clearInterval(working);
   stop();
 });

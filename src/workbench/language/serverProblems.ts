@@ -54,7 +54,7 @@ export function followServerProblems(
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
     noteChecked(model);
   };
-  /** What goes on and on, as a build does, must not put it off. */
+  /** What goes on and on, as a build or an agent does, must not put it off. */
   const lookAfterNews = () => {
     if (!timer) lookSoon();
   };
@@ -69,7 +69,7 @@ export function followServerProblems(
   };
   lookSoon();
   const subscriptions = [widget.onDidChangeModel(lookSoon), widget.onDidChangeModelContent(lookSoon)];
-  const stops = [onWorkspaceChanged(lookSoon), onUnsavedTextsChange(lookAfterNews)];
+  const stops = [onWorkspaceChanged(lookAfterNews), onUnsavedTextsChange(lookAfterNews)];
   return () => {
     isOver = true;
     clearTimeout(timer);

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import type { AxeResults } from "axe-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, openProject, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 declare global {
   interface Window {
@@ -66,4 +66,20 @@ it.each(Object.entries(open))("%s", async (_name, show) => {
     // Colours take a moment to change, and lists to fill.
     await expect.poll(faults, { message: theme }).toEqual([]);
   }
+});
+
+it("goes on at the next row when the focused one has been deleted by keys", async () => {
+  const { page } = app;
+  await pressNamed(page, "Agents View");
+  await pressElement(page, ".aw-nav ::-p-text(Spaces)");
+  await pressElement(page, ".side-entry ::-p-text(Drive)");
+  for (const name of ["Drafts", "Letters"]) {
+    await pressNamed(page, "Folder");
+    await answerPrompt(app, name);
+    await page.waitForSelector(`.drive-place ::-p-text(${name})`);
+  }
+  await page.focus(".drive-place button::-p-text(Delete)");
+  await page.keyboard.press("Enter");
+  await pressElement(page, ".modal-foot ::-p-text(Delete)");
+  await page.waitForFunction(() => document.activeElement?.matches(".drive-place"));
 });

@@ -72,6 +72,8 @@ it("stages one of two parts and commits only that", async () => {
   await pressElement(app.page, ".dtable tr.udiff-hunk:not(:first-child) button");
   await expect.poll(() => git("show", ":lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
   await commit("Twenty-five");
+  // It was off while git was at work.
+  await app.page.waitForFunction(() => document.activeElement?.ariaLabel === "More commit actions");
   expect(git("show", "HEAD:lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
   expect(git("diff", "--shortstat")).toContain("1 insertion");
 });

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from "react";
+import { isFocusLost } from "./lostFocus.ts";
 
 /**
  * Whatever was pressed has gone, or been hidden, with the page before: keys and screen readers go on at this
@@ -7,8 +8,7 @@ import { type RefObject, useEffect } from "react";
 export function useArrival(start: RefObject<HTMLElement | null>, page: string | boolean = true): void {
   useEffect(() => {
     if (!page) return;
-    const { activeElement, body } = document;
-    if (activeElement === body || activeElement?.closest("[hidden]"))
+    if (isFocusLost() || document.activeElement?.closest("[hidden]"))
       start.current?.focus({ preventScroll: true });
   }, [start, page]);
 }

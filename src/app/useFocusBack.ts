@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { isFocusLost } from "./lostFocus.ts";
 
 /** When a part of the window is hidden with the focus in it, the focus goes back to where it came from. */
 export function useFocusBack(part: RefObject<HTMLElement | null>, shown: boolean): void {
@@ -14,7 +15,6 @@ export function useFocusBack(part: RefObject<HTMLElement | null>, shown: boolean
     return () => document.removeEventListener("focusin", note);
   }, [part]);
   useEffect(() => {
-    const { activeElement, body } = document;
-    if (!shown && (activeElement === body || part.current?.contains(activeElement))) before.current?.focus();
+    if (!shown && (isFocusLost() || part.current?.contains(document.activeElement))) before.current?.focus();
   }, [part, shown]);
 }

@@ -1,5 +1,6 @@
 /** What every window does before it draws anything. */
 import { dropLostCarets } from "../app/lostCaret.ts";
+import { keepFocus } from "../app/lostFocus.ts";
 import { followAppearance } from "../app/theme/appearance.ts";
 import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
@@ -12,6 +13,7 @@ export function startPage(): void {
   followAppearance();
   initZoom();
   dropLostCarets();
+  keepFocus();
   installPromptBridge();
   claimAccount();
   syncModelAuth();

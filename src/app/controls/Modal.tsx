@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Icon, type IconName } from "../icons/Icon.tsx";
+import { rememberFocus } from "../lostFocus.ts";
 import { openLayer, useLatest } from "../popup/dismiss.ts";
 import { IconButton } from "./Button.tsx";
 import "./modal.css";
@@ -119,17 +120,15 @@ const FOCUSABLE =
 
 function useFocusKept(dialog: RefObject<HTMLElement | null>): void {
   useEffect(() => {
-    const before = document.activeElement;
+    const giveBack = rememberFocus();
     const element = dialog.current;
-    if (!element?.contains(before)) {
+    if (!element?.contains(document.activeElement)) {
       const first =
         element?.querySelector<HTMLElement>("[data-autofocus]") ??
         element?.querySelector<HTMLElement>(".modal-body :is(input, textarea):not(:disabled)");
       (first ?? element)?.focus();
     }
-    return () => {
-      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-    };
+    return giveBack;
   }, [dialog]);
 }
 

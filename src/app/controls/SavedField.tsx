@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { getDraft, setDraft } from "../../services/drafts.ts";
+import { isFocusLost } from "../lostFocus.ts";
 import { showError } from "../notices/notices.ts";
 import { useLatest } from "../popup/dismiss.ts";
 import { NumberField, type NumberFieldProps } from "./NumberField.tsx";
@@ -62,7 +63,7 @@ export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps
       // The page has said why.
       const isMissing = answer === false && latest.current !== text;
       setRefused(isMissing ? { text, why: "Press Enter to try again." } : null);
-      if (isMissing && byEnter && document.activeElement === document.body) field.current?.focus();
+      if (isMissing && byEnter && isFocusLost()) field.current?.focus();
     }
     if (answer === true && before.current === null) setText(latest.current);
   };

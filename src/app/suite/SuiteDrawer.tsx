@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from "react";
 import { IconButton } from "../controls/Button.tsx";
 import { leaveField } from "../leaveField.ts";
+import { isFocusLost, rememberFocus } from "../lostFocus.ts";
 import "./suiteDrawer.css";
 
 interface SuiteDrawerProps {
@@ -17,10 +18,9 @@ interface SuiteDrawerProps {
  */
 export function SuiteDrawer({ title, label, onClose, children }: SuiteDrawerProps) {
   useEffect(() => {
-    const before = document.activeElement;
+    const giveBack = rememberFocus();
     return () => {
-      const isFocusLost = document.activeElement === document.body;
-      if (isFocusLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
+      if (isFocusLost()) giveBack();
     };
   }, []);
   return (

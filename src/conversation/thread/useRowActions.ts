@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { agreeTo } from "../../agents/agreedContent.ts";
 import { checkMessage } from "../../agents/hooks/checkPrompt.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { isFocusLost } from "../../app/lostFocus.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { rulesForCommand } from "../../lib/commandRules.ts";
@@ -46,7 +47,7 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
         return resolveCard(sessionId, cardId, decision).then(
           () => {
             // The buttons go, and the focus would be nowhere; unless the user has moved on meanwhile.
-            if (wasOnCard && (isOnCard() || document.activeElement === document.body)) focusThread(id);
+            if (wasOnCard && (isOnCard() || isFocusLost())) focusThread(id);
             return true;
           },
           (error: unknown) => {

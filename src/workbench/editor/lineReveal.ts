@@ -1,3 +1,5 @@
+import { isFocusLost } from "../../app/lostFocus.ts";
+
 /** The user wants to go on in the text, perhaps at a line; a new object asks for it again. */
 export interface LineReveal {
   /** From 1. */
@@ -14,9 +16,9 @@ export const revealAt = (line?: number, column?: number): LineReveal => ({
 });
 
 let lastInput = 0;
-const noteInput = ({ type, target }: Event) => {
+const noteInput = ({ type }: Event) => {
   // A key that meets nothing yet was meant for the text.
-  if (type !== "keydown" || target !== document.body) lastInput = performance.now();
+  if (type !== "keydown" || !isFocusLost()) lastInput = performance.now();
 };
 for (const event of ["keydown", "pointerdown"]) globalThis.window?.addEventListener(event, noteInput, true);
 

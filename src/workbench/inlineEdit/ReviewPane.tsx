@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useImperativeHandle, useRef, useState } from "react";
 import { codeViewOptions } from "../../app/codeEditor/codeViewOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { isFocusLost } from "../../app/lostFocus.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import type { Proposal } from "./proposeEdit.ts";
@@ -17,8 +18,7 @@ interface ReviewPaneProps {
 
 /** In the file's view, or nowhere. Keys that are typed elsewhere must not decide on a change that nobody has read. */
 const isUserHere = (pane: Element) =>
-  document.activeElement === document.body ||
-  pane.closest(".fview")?.contains(document.activeElement) === true;
+  isFocusLost() || pane.closest(".fview")?.contains(document.activeElement) === true;
 
 export function ReviewPane({ path, original, proposal, hidden, handle }: ReviewPaneProps) {
   const container = useRef<HTMLDivElement>(null);

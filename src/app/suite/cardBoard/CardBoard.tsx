@@ -12,6 +12,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { earlierText } from "../../../lib/newest.ts";
+import { isFocusLost } from "../../lostFocus.ts";
 import { useLatest } from "../../popup/dismiss.ts";
 import { type CardHandlers, CardItem } from "./CardItem.tsx";
 import { GROUP, type Groups, groupCards } from "./groupCards.ts";
@@ -52,7 +53,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
   const focusedAt = useRef<Place | null>(null);
   // A card that changes its column or group is drawn anew, and one that others take away leaves its place to the next.
   useLayoutEffect(() => {
-    const isLost = hasFocus.current && document.activeElement === document.body;
+    const isLost = hasFocus.current && isFocusLost();
     const now = placeOf(shown, focused);
     if (isLost) elementOf(now ? focused : cardAt(shown, focusedAt.current))?.focus({ preventScroll: true });
     focusedAt.current = now;
@@ -208,7 +209,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
     if (!card) return;
     former.current = undefined;
     card.scrollIntoView({ block: "center" });
-    if (document.activeElement === document.body) card.focus({ preventScroll: true });
+    if (isFocusLost()) card.focus({ preventScroll: true });
   });
   const end = cards.filter((card) => card.id !== moving?.card.id).length;
   const endsWithLine = dragged !== null && lineAt(dragged, column, cards.length);

@@ -2,6 +2,7 @@ import { type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState }
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { isFocusLost } from "../../../app/lostFocus.ts";
 import type { MailSummary } from "../../../lib/bridgeTypes.ts";
 import { mailMessageKey } from "../backend.ts";
 import { addressDisplayName, formatAddressList, formatMailDate } from "../texts.ts";
@@ -130,8 +131,7 @@ function useSelectedInView(selected: string | null) {
     const row = selected && rows.current?.querySelector<HTMLElement>("[aria-current]");
     if (!row) return;
     row.scrollIntoView({ block: "nearest" });
-    const { activeElement } = document;
-    if (activeElement === document.body || rows.current?.contains(activeElement)) {
+    if (isFocusLost() || rows.current?.contains(document.activeElement)) {
       row.focus({ preventScroll: true });
     }
   }, [selected]);

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { isFocusLost } from "../../../app/lostFocus.ts";
 
 export interface MessageTool {
   /** Stays the same while what is shown changes. */
@@ -23,7 +24,7 @@ export function MessageTools({ tools }: { tools: readonly MessageTool[] }) {
 
   useEffect(() => {
     // The pressed tool may have done its work for good, and gone with the focus.
-    if (!wasPressedByKey.current || document.activeElement !== document.body) return;
+    if (!wasPressedByKey.current || !isFocusLost()) return;
     wasPressedByKey.current = false;
     const next = bar.current?.children[stop] ?? bar.current?.closest("[tabindex]");
     (next as HTMLElement | null)?.focus({ preventScroll: true });

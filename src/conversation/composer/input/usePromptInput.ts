@@ -4,6 +4,7 @@ import {
   type FieldCommands,
   useComposerAutocomplete,
 } from "../../../agents/commands/index.ts";
+import { isFocusLost } from "../../../app/lostFocus.ts";
 import { focusNextFrame } from "../../../app/popup/dismiss.ts";
 import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
@@ -82,7 +83,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     const { length } = current.current;
     field.current?.setSelectionRange(length, length);
     const isBeside = field.current?.closest("[data-beside]") != null;
-    if (!isBeside && document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+    if (!isBeside && isFocusLost()) field.current?.focus({ preventScroll: true });
   }, []);
 
   const show = (next: string) => {

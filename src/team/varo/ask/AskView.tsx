@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { isFocusLost } from "../../../app/lostFocus.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import { openTarget } from "../../../services/targets.ts";
@@ -33,7 +34,7 @@ export function AskView({ answersHere, hint, field }: AskViewProps) {
   const wasBusy = useRef(false);
   useEffect(() => {
     // The field could not keep the focus while it was disabled.
-    if (wasBusy.current && !busy && document.activeElement === document.body) field.current?.focus();
+    if (wasBusy.current && !busy && isFocusLost()) field.current?.focus();
     wasBusy.current = busy;
   }, [busy, field]);
 

@@ -15,6 +15,7 @@ import {
 import { startTeam } from "../testing/team.ts";
 import { joinDeltas, readEvents } from "../testing/testControlPlane.ts";
 import { parseInstructions } from "./instructions.ts";
+import { perform } from "./steps.ts";
 
 const { cloud, ada } = await startTeam("Ada");
 
@@ -283,4 +284,13 @@ test("edits and completes in the editor", async () => {
   expect(await edit("make it faster")).toMatch(/^ {2}\/\/ The practice model can [^\n]*\n {2}let a = 1;$/);
   const body = { prefix: "import { a } from './a';\nimp", suffix: "", language: "typescript" };
   expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: "ort { a } from './a';" });
+});
+
+test("says why a file couldn't be created, not that it can't be read either", () => {
+  const tools = ["write_file", "read_file"].map((name) => ({ name, schema: {} }));
+  const step = perform({ do: "create", path: "a.txt", content: "hi" }, tools);
+  step.next(""); // What it is about to do
+  expect(step.next("").value).toHaveProperty("call.name", "write_file");
+  expect(step.next("Error: The system refuses access.").value).toHaveProperty("call.name", "read_file");
+  expect(() => step.next("Error: There is no a.txt.")).toThrow("refuses access");
 });

@@ -23,7 +23,7 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
       const result = yield* attempt(tools, "write", facts);
       if (isFailure(result)) {
         // A file that is there already may have to be read before it is replaced.
-        yield* use(tools, "read", facts);
+        if (isFailure(yield* attempt(tools, "read", facts))) throw stepFailed(result);
         yield* use(tools, "write", facts);
       }
       return `Created \`${instruction.path}\`.`;
@@ -107,10 +107,12 @@ function* attempt(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCall
 
 function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
   const result = yield* attempt(tools, kind, facts);
-  if (isFailure(result))
-    throw new StepFailure(`That failed:\n\n${quoted(result.replace(/^error:\s*/i, ""))}`);
+  if (isFailure(result)) throw stepFailed(result);
   return result;
 }
+
+const stepFailed = (result: string) =>
+  new StepFailure(`That failed:\n\n${quoted(result.replace(/^error:\s*/i, ""))}`);
 
 const README = /^readme(?:\.\w+)?$/i;
 const README_LINES = 12;

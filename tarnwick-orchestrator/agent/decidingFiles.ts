@@ -130,7 +130,8 @@ const LED_BY_SETTINGS =
 /** Whether git runs the file by itself: a hook, one of its neighbours, or what a hook, a list or a setting names. */
 async function runsWithGit(file: string): Promise<boolean> {
   let folder = path.dirname(file);
-  while (!existsSync(folder)) folder = path.dirname(folder);
+  // With the slash, since a file may lie where the agent takes a folder to be.
+  while (!existsSync(`${folder}/`)) folder = path.dirname(folder);
   const [places, settings] = await Promise.all([
     askGit(folder, "rev-parse", "--show-toplevel", "--absolute-git-dir"),
     askGit(folder, "config", "--get-regexp", LED_BY_SETTINGS),

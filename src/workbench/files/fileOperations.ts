@@ -5,7 +5,7 @@ import { tellFileMove } from "../../app/documents/fileMoves.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
-import { joinPath, parentPath } from "../../lib/paths.ts";
+import { joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import type { ExplorerClipboard } from "../../services/clipboard.ts";
 import { exec } from "../../services/orchestrator/index.ts";
@@ -48,7 +48,9 @@ async function move(from: string, to: string, root: string): Promise<void> {
 
 /** Answers the new file's path. */
 export async function createFile(folder: TreeEntry, root: string, name: string): Promise<string> {
-  const path = joinPath(folder.path, name);
+  // Under one path only, or it could be open twice.
+  const path = pathWithin(root, joinPath(folder.path, name));
+  if (!path) throw new Error(`${name} leads out of the folder.`);
   const file = absolutePathOf({ path }, root);
   await change(`mkdir -p -- ${quotePath(parentPath(file))} && touch -- ${quotePath(file)}`, root);
   return path;

@@ -56,6 +56,8 @@ it("changes files by any name, and writes over none", async () => {
   mkdirSync(path.join(root, "-it's"));
   const folder = entry("-it's", true);
   expect(await createFile(folder, root, "a b.txt")).toBe("-it's/a b.txt");
+  expect(await createFile(folder, root, "../-it's/./a b.txt")).toBe("-it's/a b.txt");
+  await expect(createFile(folder, root, "..")).rejects.toThrow(".. leads out of the folder.");
   writeFileSync(path.join(root, "one"), "1");
   writeFileSync(path.join(root, "two"), "2");
 

@@ -526,19 +526,20 @@ test.each([
   const servers = new LanguageServers(made());
   const place = { file: path.join(project, "lamp.ts"), text, line: 0, character: 0 };
   const server = () => servers.get("typescript", project, isTrusted);
-  const codes = async () =>
-    (await server()?.diagnostics(place))?.filter(({ severity }) => severity === 1).map(({ code }) => code);
-  const soon = () => expect.poll(codes);
+  // While the package is missing, that is an error as well.
+  const isStrict = async () =>
+    (await server()?.diagnostics(place))?.some(({ severity, code }) => severity === 1 && code === 7006);
+  const soon = () => expect.poll(isStrict);
   try {
-    expect(await codes()).toEqual([]);
+    expect(await isStrict()).toBe(false);
     install({ noImplicitAny: true });
-    await soon().toEqual([7006]);
+    await soon().toBe(true);
     install({ noImplicitAny: false });
-    await soon().toEqual([]);
+    await soon().toBe(false);
     install({ noImplicitAny: true });
-    await soon().toEqual([7006]);
+    await soon().toBe(true);
     rmSync(path.join(project, "node_modules/@lamps"), { recursive: true });
-    await soon().toEqual([]);
+    await soon().toBe(false);
   } finally {
     await servers.stopAll();
   }
@@ -737,6 +738,10 @@ test("the project's compiler follows the project's file however often git replac
       write("tsconfig.json", settings(strict));
       await expect.poll(codes).toEqual(strict ? [7006] : []);
     }
+    write("tsconfig.json", '{ "compilerOptions": { "strictt": true } }');
+    const messages = async () => (await server()?.diagnostics(place))?.map(({ message }) => message);
+    await expect.poll(messages).toEqual([expect.stringMatching(/^tsconfig.json: .*'strictt'/)]);
+    write("tsconfig.json", settings(true));
     // Files that the compiler takes for no part of the project would keep the old name.
     expect(JSON.stringify(await server()?.rename(place, "lantern"))).toContain("user.ts");
   } finally {

@@ -15,6 +15,7 @@ import {
 import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { filesOfProject } from "./projectFiles.ts";
+import { troubleIn } from "./projectTroubles.ts";
 import type { ServerCommand } from "./serverCommands.ts";
 
 interface ProjectCompiler {
@@ -106,23 +107,30 @@ const SEVERITIES: Record<string, DiagnosticSeverity> = {
   warning: DiagnosticSeverity.Warning,
 };
 const toPosition = ({ line, offset }: CompilerPlace): Position => ({ line: line - 1, character: offset - 1 });
+const toDiagnostic = ({ start, end, text, code, category }: CompilerDiagnostic): Diagnostic => ({
+  range: { start: toPosition(start), end: toPosition(end) },
+  message: text,
+  code,
+  severity: SEVERITIES[category] ?? DiagnosticSeverity.Hint,
+  source: "ts",
+});
 
 /** What it tells by itself comes in parts and names no version of the text. */
 async function diagnoseByCompiler(connection: ProtocolConnection, file: string): Promise<Diagnostic[]> {
-  const questions = ["syntacticDiagnosticsSync", "semanticDiagnosticsSync"].map((question) =>
-    connection.sendRequest(ExecuteCommandRequest.type, {
-      command: "typescript.tsserverRequest",
-      arguments: [question, { file }],
-    }),
-  );
-  const answers = (await Promise.all(questions)) as { body?: CompilerDiagnostic[] }[];
-  return answers
-    .flatMap(({ body }) => body ?? [])
-    .map(({ start, end, text, code, category }) => ({
-      range: { start: toPosition(start), end: toPosition(end) },
-      message: text,
-      code,
-      severity: SEVERITIES[category] ?? DiagnosticSeverity.Hint,
-      source: "ts",
-    }));
+  const ask = async <T>(question: string, about: object): Promise<T | undefined> => {
+    const asked = { command: "typescript.tsserverRequest", arguments: [question, about] };
+    return ((await connection.sendRequest(ExecuteCommandRequest.type, asked)) as { body?: T }).body;
+  };
+  const [syntax, meaning, project] = await Promise.all([
+    ask<CompilerDiagnostic[]>("syntacticDiagnosticsSync", { file }),
+    ask<CompilerDiagnostic[]>("semanticDiagnosticsSync", { file }),
+    ask<{ configFileName?: string }>("projectInfo", { file, needFileNameList: false }),
+  ]);
+  const found = [...(syntax ?? []), ...(meaning ?? [])].map(toDiagnostic);
+  const settings = project?.configFileName;
+  // Files without a project have an invented name there.
+  if (!settings?.endsWith(".json")) return found;
+  const about = { file: settings, projectFileName: settings };
+  const troubles = (await ask<CompilerDiagnostic[]>("semanticDiagnosticsSync", about)) ?? [];
+  return [...troubles.flatMap((trouble) => troubleIn(settings, toDiagnostic(trouble))), ...found];
 }

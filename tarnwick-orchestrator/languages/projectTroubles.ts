@@ -24,6 +24,10 @@ export function troublesOf({ health, message }: ServerStatus): Diagnostic[] {
   return [atStart(message, health === "error" ? DiagnosticSeverity.Error : DiagnosticSeverity.Warning)];
 }
 
+/** Said in the project's texts: there people look, and miss what the file would have found in them. */
+export const troubleIn = (file: string, { severity, message }: Diagnostic): Diagnostic[] =>
+  severity === DiagnosticSeverity.Error ? [atStart(`${path.basename(file)}: ${message}`)] : [];
+
 /** Errors in what describes the project of a file. */
 export function troublesAround(
   file: string,
@@ -34,6 +38,6 @@ export function troublesAround(
     const name = path.basename(uri);
     if (!projectFiles.includes(name) || !isInside(path.dirname(fileURLToPath(uri)), file)) return [];
     const error = diagnostics.find(({ severity }) => severity === DiagnosticSeverity.Error);
-    return error ? [atStart(`${name}: ${error.message}`)] : [];
+    return error ? troubleIn(name, error) : [];
   });
 }

@@ -81,5 +81,12 @@ it("goes on at the next row when the focused one has been deleted by keys", asyn
   await page.focus(".drive-place button::-p-text(Delete)");
   await page.keyboard.press("Enter");
   await pressElement(page, ".modal-foot ::-p-text(Delete)");
-  await page.waitForFunction(() => document.activeElement?.matches(".drive-place"));
+  const isOnRow = () => page.waitForFunction(() => document.activeElement?.matches(".drive-place"));
+  await isOnRow();
+  await page.keyboard.down("Control");
+  await page.keyboard.press("k");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(".palette input:focus");
+  await page.keyboard.press("Escape");
+  await isOnRow();
 });

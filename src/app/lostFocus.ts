@@ -11,15 +11,17 @@ const PRESSABLE = "a, button, summary, [role='button'], [role='tab'], [role='men
 
 /** Where the focus is, or was when it got lost. */
 let place: Place | undefined;
-/** Has the focus instead of what has lost it. */
-let standIn: HTMLElement | null = null;
+/** Parts of the page that can have the focus only because something in them has lost it. */
+const standIns = new WeakSet<Element>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let isByKeys = false;
 let isKeyDown = false;
 
 /** Nothing has the focus, or only what keeps its place. */
-export const isFocusLost = (): boolean =>
-  document.activeElement === document.body || document.activeElement === standIn;
+export function isFocusLost(): boolean {
+  const { activeElement, body } = document;
+  return activeElement === null || activeElement === body || standIns.has(activeElement);
+}
 
 /** Answers what gives the focus back to whoever has it now. */
 export function rememberFocus(): () => void {
@@ -48,7 +50,7 @@ export function keepFocus(): void {
     isByKeys = false;
   });
   document.addEventListener("focusin", ({ target }) => {
-    if (target instanceof HTMLElement && target !== standIn) goTo(new Place(target));
+    if (target instanceof HTMLElement && !standIns.has(target)) goTo(new Place(target));
   });
 }
 
@@ -72,21 +74,13 @@ function moveOn(): void {
 }
 
 function standInAt(element: HTMLElement | null): void {
-  if (!element || element === document.activeElement) return;
-  const isFocusable = element.hasAttribute("tabindex");
-  if (!isFocusable) element.tabIndex = -1;
-  const leave = () => {
-    // It stays the active element while another window is in front.
-    if (document.activeElement === element) return;
-    element.removeEventListener("blur", leave);
-    if (!isFocusable) element.removeAttribute("tabindex");
-    element.style.outline = "";
-    if (standIn === element) standIn = null;
-  };
-  element.addEventListener("blur", leave);
+  if (!element) return;
+  if (!element.hasAttribute("tabindex")) {
+    element.tabIndex = -1;
+    standIns.add(element);
+  }
   // Around a whole page it would show nothing.
-  if (element.offsetHeight > innerHeight / 2) element.style.outline = "none";
-  standIn = element;
+  element.style.outline = element.offsetHeight > innerHeight / 2 ? "none" : "";
   element.focus({ preventScroll: true });
 }
 

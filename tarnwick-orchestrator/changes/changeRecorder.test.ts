@@ -383,7 +383,8 @@ test("without git, an agent's changes are known as well", async () => {
   rmSync(file(".git"), { recursive: true });
   await recorder.edit(root, file("a.txt"), { before: "a\n", after: "a\n" }, takeNotes(), async () => {});
   await sh("git init -q nested; echo mine > nested/x; echo secret > out");
-  const command = "echo 1 > a.txt; rm b.txt; echo c > c.txt; echo 2 > nested/x; echo 2 > out";
+  const command =
+    "echo 1 > a.txt; rm b.txt; echo c > c.txt; echo 2 > nested/x; echo 2 > out; mkdir -p app/node_modules/y; echo > app/node_modules/y/z";
   const changes = { "a.txt": ["a\n", "1\n"], "b.txt": ["b\n", null], "c.txt": [null, "c\n"] };
   expect(await changesOf(() => sh(command))).toEqual({ changes, unclear: [] });
   expect(existsSync(file(".git"))).toBe(false);

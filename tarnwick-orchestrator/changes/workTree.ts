@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
+import { SKIPPED_FOLDERS } from "../../src/lib/fileListing.ts";
 import { isInside } from "../workspace/roots.ts";
 import { quietGit } from "./quietGit.ts";
 
@@ -80,6 +81,7 @@ export class WorkTree {
     } catch (error) {
       // Removed, or made anew.
       this.#prefix = null;
+      this.#gitDir = "";
       this.#isTooLarge = this.#isStandIn && (error as { killed?: boolean }).killed === true;
       console.warn("[changes] git could not list what has changed:", error);
       return null;
@@ -104,7 +106,11 @@ export class WorkTree {
     // At home all programs write all the time: that would pass for the agent's work.
     if (this.#isTooLarge || isInside(this.folder, homedir())) throw new Error("Too much lies there.");
     const dir = `${this.index}.git`;
+    if (this.#gitDir === dir) return dir;
     await quietGit(this.folder, ["init", "-q", "--bare", "--template=", dir]);
+    // Nobody may have written down yet what is to be ignored.
+    await mkdir(path.join(dir, "info"), { recursive: true });
+    await writeFile(path.join(dir, "info/exclude"), [...SKIPPED_FOLDERS, ""].join("/\n"));
     return dir;
   }
 

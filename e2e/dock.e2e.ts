@@ -143,6 +143,22 @@ afterAll(async () => {
 const textOf = (selector: string) => app.page.$eval(selector, (element) => element.textContent ?? "");
 const shown = ".dock-tool:not([hidden])";
 
+it("leaves the goal alone from the first letter on that is typed for a new tool", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  await page.focus(".composer textarea");
+  await runCommand(page, "open browser tab");
+  await page.keyboard.type(address);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.frames().some((frame) => frame.url() === address)).toBe(true);
+  await page.focus(".composer textarea");
+  await runCommand(page, "new terminal");
+  await page.keyboard.type("ls");
+  await page.waitForSelector(`${shown} .xterm-helper-textarea:focus`);
+  expect(await page.$eval(".composer textarea", (field) => field.value)).toBe("");
+  for (const tab of await page.$$(".dock-tab")) await closeTab(tab);
+});
+
 it("runs a command in a terminal in the open folder", async () => {
   const { page } = app;
   await page.locator('aria/File[role="menuitem"]').click();

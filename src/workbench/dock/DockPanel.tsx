@@ -9,6 +9,7 @@ import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
+import { BrowserPane } from "../browser/BrowserPane.tsx";
 import { mayCloseTool } from "../closing.ts";
 import {
   addDockTab,
@@ -26,7 +27,6 @@ import {
 import "./dockPanel.css";
 
 // Terminal and code editor are larger than all the rest of the window.
-const BrowserPane = lazy(async () => ({ default: (await import("../browser/BrowserPane.tsx")).BrowserPane }));
 const DockFileEditor = lazy(async () => ({
   default: (await import("../editor/DockFileEditor.tsx")).DockFileEditor,
 }));
@@ -73,7 +73,7 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
           hidden={tab.id !== active}
         >
           <AppErrorBoundary>
-            <Suspense>
+            <Suspense fallback={open && tab.id === active && isTerminal(tab) && <ComingTerminal />}>
               <Tool {...provided} tab={tab} chosen={open && tab.id === active} dockShown={shown} />
             </Suspense>
           </AppErrorBoundary>
@@ -81,6 +81,15 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
       ))}
     </section>
   );
+}
+
+const isTerminal = ({ tool }: DockTab) => tool === "terminal" || tool === "ssh";
+
+/** Has the keys until its code is loaded: a command must not land in a message, whose Enter sends it to an agent. */
+function ComingTerminal() {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => place.current?.focus(), []);
+  return <div ref={place} tabIndex={-1} />;
 }
 
 const closeWhenMeant = async (id: number) => {

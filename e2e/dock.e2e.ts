@@ -641,6 +641,23 @@ it("closes a page that guards its text and is stuck", async () => {
   await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
 });
 
+it("loads pages again after one that computes without end", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const other = await openInTab(address);
+  const frame = await openInTab(address);
+  await frame?.evaluate(() => {
+    setTimeout(() => {
+      document.title = "stuck";
+      for (;;);
+    });
+  });
+  await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
+  await expect.poll(() => frame?.title()).not.toBe("stuck");
+  await frame?.waitForSelector("h1");
+  expect(await other?.evaluate(() => 1)).toBe(1);
+});
+
 it("leads from an address in a terminal to its page, however often it is pressed", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;

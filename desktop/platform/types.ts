@@ -165,7 +165,7 @@ export interface HostWindow {
   toggleDevTools(): void;
   isDevToolsOpen(): boolean;
   /** Lets frames of the page show web pages as a browser does. Answers when they may. */
-  prepareWebPages(): Promise<void>;
+  prepareWebPages(hostname: string): Promise<void>;
 }
 
 export type MenuRole =

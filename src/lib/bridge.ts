@@ -118,7 +118,7 @@ export const bridgeTable = {
     resetZoom: request("window:resetZoom").as<() => void>(),
     zoom: request("window:zoom").as<(direction: "in" | "out") => void>(),
     /** Awaited before a frame shows a web page under its own address. */
-    prepareWebPages: request("window:prepareWebPages").as<() => void>(),
+    prepareWebPages: request("window:prepareWebPages").as<(hostname: string) => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),

@@ -62,7 +62,7 @@ export async function watchFrames(
   ownFrame: string,
   events: FrameEvents & { isWindow?: boolean },
 ): Promise<void> {
-  pages.watch(session, events.isWindow ? ownFrame : undefined);
+  pages.watch(session, ownFrame, events.isWindow ?? false);
   followRightClicks(session, ownFrame, events);
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = session.connection()?.session(sessionId);

@@ -52,12 +52,15 @@ const STOP = "Stop Its Questions";
 export interface PageQuestions {
   /** One after another. `pageNow` answers the page in whose place the question is asked. */
   ask(host: string, question: PageQuestion, pageNow: () => object | undefined): Promise<unknown>;
+  /** Its page stands still until then. */
+  isAsking(): boolean;
 }
 
 export function createPageQuestions(show: Surface["question"]): PageQuestions {
   /** Pages that have asked before, and whether the user has had enough of them. */
   const known = new WeakMap<object, { isSilenced: boolean }>();
   let last: Promise<unknown> = Promise.resolve();
+  let asking = 0;
 
   async function put(host: string, { kind, message, value }: PageQuestion, page: object | undefined) {
     const before = page && known.get(page);
@@ -84,7 +87,11 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
       const answer = last.then(() => put(host, question, pageNow() === page ? page : undefined));
       // A page can send anything, and what can't be shown must not keep others from asking.
       last = answer.catch(() => {});
-      return answer;
+      asking++;
+      return answer.finally(() => {
+        asking--;
+      });
     },
+    isAsking: () => asking > 0,
   };
 }

@@ -8,6 +8,7 @@ import { getDomain } from "tldts";
 import { FRAMED_PAGE_HEADER } from "../../../src/lib/framedPage.ts";
 import { holdersNamedIn, isNamedBy, policyInPane } from "../../../src/lib/framedPolicy.ts";
 import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
+import { answerWithin } from "../../../src/lib/wait.ts";
 import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
 import type { Companion } from "./companion.ts";
@@ -26,10 +27,12 @@ interface ShownFrame {
 type Answer = { method: "Fetch.failRequest" | "Fetch.fulfillRequest"; params: object };
 
 export interface WebPages {
-  /** Follows the frames in a page or frame. `topFrame`: the window's own. */
-  watch(session: CDPSession, topFrame?: string): void;
+  /** Follows the frames in a page or frame, such as the window's own. */
+  watch(session: CDPSession, frameId: string, isWindow: boolean): void;
   /** A page is about to be shown in a frame of this window's page. Rejects where the browser is too old for it. */
   prepare(session: CDPSession): Promise<void>;
+  /** Ends scripts that keep all pages of this host from loading: a loop without end, as a developer's page may have. */
+  endStuck(hostname: string): Promise<void>;
   /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
   answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
   /** Whether a new window belongs to a page in a frame; it may then stay. */
@@ -105,6 +108,8 @@ async function replyInPane(paused: Paused, readBody: () => Promise<string>): Pro
 /** Replies are looked at a moment after what they hold of cookies was told. */
 const EXTRA_PATIENCE_MS = 50;
 const KEPT_EXTRAS = 500;
+/** A page that says nothing for so long is stuck. */
+const ANSWER_MS = 5000;
 
 export function createWebPages(browser: CDPSession, companion: Promise<Companion>): WebPages {
   const rules = companion.then(setRules);
@@ -112,6 +117,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   /** Frames by their id, with the frame around each and what they show. */
   const frames = new Map<string, ShownFrame>();
   const topFrames = new Set<string>();
+  /** Of frames with a process of their own, which those of one host share. */
+  const sessions = new Map<string, CDPSession>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
   const popups = new Map<string, string>();
   const extras = new Map<string, ExtraInfo>();
@@ -199,8 +206,9 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   }
 
   return {
-    watch(session, topFrame) {
-      if (topFrame) topFrames.add(topFrame);
+    watch(session, frameId, isWindow) {
+      if (isWindow) topFrames.add(frameId);
+      else sessions.set(frameId, session);
       session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
         frames.set(frameId, { parent: parentFrameId, url: frames.get(frameId)?.url ?? "" });
       });
@@ -221,7 +229,9 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (frame.parentId) frames.set(frame.id, { parent: frame.parentId, url: frame.url });
       });
       session.on("Page.frameDetached", ({ frameId, reason }) => {
-        if (reason === "remove") frames.delete(frameId);
+        if (reason !== "remove") return;
+        frames.delete(frameId);
+        sessions.delete(frameId);
       });
       session.on("Network.responseReceivedExtraInfo", (extra) => {
         extras.set(extra.requestId, extra);
@@ -229,10 +239,22 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (extras.size > KEPT_EXTRAS && oldest) extras.delete(oldest);
         waiting.get(extra.requestId)?.();
       });
-      if (!topFrame) enable(session).catch(() => {});
+      if (!isWindow) enable(session).catch(() => {});
     },
     async prepare(session) {
       await Promise.all([rules, enable(session)]);
+    },
+    async endStuck(hostname) {
+      const ending = [...sessions].map(async ([frameId, session]) => {
+        if (URL.parse(frames.get(frameId)?.url ?? "")?.hostname !== hostname) return;
+        const answer = session.send("Runtime.evaluate", { expression: "0" }).then(
+          () => true,
+          () => true,
+        );
+        if (!(await answerWithin(ANSWER_MS, answer, false)))
+          await session.send("Runtime.terminateExecution").catch(() => {});
+      });
+      await Promise.all(ending);
     },
     async answerFor(paused, readBody) {
       const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;

@@ -484,8 +484,10 @@ export function createChromiumWindow(
       });
     },
     isDevToolsOpen: () => devTools !== null,
-    async prepareWebPages() {
+    async prepareWebPages(hostname) {
       const { session, pages } = await connection;
+      // Others stand still for a reason, until the user has answered or looked.
+      if (!questions.isAsking() && !devTools) await pages.endStuck(hostname);
       await pages.prepare(session);
     },
   };

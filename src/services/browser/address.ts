@@ -34,9 +34,9 @@ const isShownAsItIs = (url: URL): boolean =>
   isDesktopApp() && url.protocol === (isLocal(url) ? "http:" : "https:");
 
 /** Not with a browser that is too old for it. */
-const arePagesPrepared = () =>
+const arePagesPrepared = ({ hostname }: URL) =>
   getDesktopBridge()
-    ?.window.prepareWebPages()
+    ?.window.prepareWebPages(hostname)
     .then(
       () => true,
       () => false,
@@ -48,7 +48,7 @@ export async function framedPageUrl(url: string): Promise<string> {
   if (asked && isOwnService(asked)) throw new Error(FRAMED_PAGE_REFUSAL);
   const page = { url: await reachableUrl(url) };
   const target = URL.parse(page.url);
-  if (target && isShownAsItIs(target) && (await arePagesPrepared())) return page.url;
+  if (target && isShownAsItIs(target) && (await arePagesPrepared(target))) return page.url;
   const reply = await onceStarted(() =>
     sendJson("POST", "/v1/browser/pages", page, undefined, getOwnOrchestratorUrl()),
   );

@@ -192,6 +192,21 @@ it("closes a quote, and leaves an apostrophe to its word", async () => {
   }
 });
 
+it("closes nothing right before the code that is put into brackets or quotes", async () => {
+  const file = await openNew("around.tsx", "light(on);\nconst a = <p></p>;\n");
+  await keys("Control", "Home");
+  await type("if (on) {\n");
+  await keys("End");
+  await type("\n}");
+  await keys("ArrowDown");
+  await keys("Home");
+  for (let letter = 0; letter < "const a = <p>".length; letter++) await keys("ArrowRight");
+  await type("{on");
+  await soon(() => readFile(file, "utf8")).toBe("if (on) {\n  light(on);\n}\nconst a = <p>{on}</p>;\n");
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("closes brackets and indents, however busy the computer is", async () => {
   // Whatever waits for a quiet moment waits for ever.
   const idle = await app.page.evaluateHandle(() => window.requestIdleCallback);

@@ -6,10 +6,10 @@ import { loader } from "@monaco-editor/react";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
+import { closePairs } from "./closePairs.ts";
 import { endComments } from "./endComments.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
-import { keepApostrophes } from "./keepApostrophes.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
 
@@ -31,7 +31,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
   endComments(editor);
-  keepApostrophes(editor);
+  closePairs(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);
   indentTyped(editor);

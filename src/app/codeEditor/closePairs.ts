@@ -1,0 +1,37 @@
+import type { editor as Editor } from "monaco-editor";
+import type { CodeEditor } from "./loadCodeEditor.ts";
+
+/** Languages that put letters before a string, as in f"…", and what they put there. */
+const PREFIXING = ["python", "c", "cpp", "rust", "scala", "sql", "mysql", "pgsql"];
+const PREFIX = /(?<!\w)(?:[bcflnrstuex]|br|rb|fr|rf|tr|rt|ur|u8)$/i;
+
+function followsWord(model: Editor.ITextModel, before: string): boolean {
+  return (
+    /[\p{L}\p{N}_]$/u.test(before) && !(PREFIXING.includes(model.getLanguageId()) && PREFIX.test(before))
+  );
+}
+
+/** What a closer may stand before: the end of the line, a blank, other closers, or the end of a template or a tag. */
+const ROOM = /^(?:$|[\s;:.,=}\])>]|`[^`]*$|<\/|\/>)/;
+const OPENING = ["'", '"', "`", "(", "[", "{", "Dead"];
+
+/**
+ * Brackets and quotes close as they are typed, but not right before code: whoever puts some around it closes them behind it.
+ * After a word a quote is an apostrophe, as in "it's" in the text of a page, and a second one would stay there.
+ */
+export function closePairs({ editor }: CodeEditor): void {
+  editor.onDidCreateEditor((widget) => {
+    widget.onKeyDown(({ browserEvent }) => {
+      const [model, position] = [widget.getModel(), widget.getPosition()];
+      if (!model || !position || !OPENING.includes(browserEvent.key)) return;
+      const line = model.getLineContent(position.lineNumber);
+      const [before, after] = [line.slice(0, position.column - 1), line.slice(position.column - 1)];
+      const closes = ROOM.test(after) ? "always" : "beforeWhitespace";
+      widget.updateOptions({
+        autoClosingBrackets: closes,
+        // The widget's own rule of the language knows words; "always" doesn't ask it.
+        autoClosingQuotes: closes === "always" && followsWord(model, before) ? "languageDefined" : closes,
+      });
+    });
+  });
+}

@@ -209,8 +209,19 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
   await page.locator('aria/Agents View[role="button"]').click();
   await runCommand(page, "new editor tab");
   await page.locator(".fside-unsaved button").click();
+  await page.locator(`${shown} .view-lines`).click();
+  await page.waitForSelector(`${shown} .monaco-editor.focused`);
   await page.locator('aria/Keep Mine[role="button"]').click();
   await expect.poll(() => readFile(file, "utf8")).toBe(`// Bright.\n// Mine.\n${LAMP}`);
+  // Whoever has chosen types on.
+  await page.keyboard.down("Control");
+  await page.keyboard.press("Home");
+  await page.keyboard.up("Control");
+  await page.keyboard.type("// Still.\n");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("s");
+  await page.keyboard.up("Control");
+  await expect.poll(() => readFile(file, "utf8")).toBe(`// Still.\n// Bright.\n// Mine.\n${LAMP}`);
 });
 
 it("shows a page of a development server with its console, and hands picked elements to the composer", async () => {

@@ -1,3 +1,4 @@
+import type { MouseEvent } from "react";
 import { Button } from "../controls/Button.tsx";
 import { showError } from "../notices/notices.ts";
 import type { DocumentState, TextDocument } from "./textDocument.ts";
@@ -8,34 +9,32 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
   const overwrite = () => void document.save({ overwrite: true });
   const reload = () => void document.reload().catch(showError);
   const join = () => void document.join().catch(showError);
+  const save = () => void document.save();
   if (state.onDisk === "changed")
-    return (
-      <div className="file-notice" role="alert">
-        <span>Somebody else has changed this file. Yours isn’t saved.</span>
-        <Button onClick={join}>Keep Both</Button>
-        <Button onClick={overwrite}>Keep Mine</Button>
-        <Button onClick={reload}>Take Theirs</Button>
-      </div>
-    );
+    return notice("Somebody else has changed this file. Yours isn’t saved.", {
+      "Keep Both": join,
+      "Keep Mine": overwrite,
+      "Take Theirs": reload,
+    });
   if (state.onDisk === "deleted")
-    return (
-      <div className="file-notice" role="alert">
-        <span>This file was deleted or moved.</span>
-        <Button onClick={overwrite}>Save It Again</Button>
-      </div>
-    );
+    return notice("This file was deleted or moved.", { "Save It Again": overwrite });
   if (state.isTooLarge && !state.error)
-    return (
-      <div className="file-notice" role="alert">
-        <span>This text is too large to be kept for you. Save it before you close the window.</span>
-        <Button onClick={() => void document.save()}>Save</Button>
-      </div>
-    );
-  if (!state.error) return null;
-  return (
-    <div className="file-notice" role="alert">
-      <span>Not saved: {state.error}</span>
-      <Button onClick={() => void document.save()}>Try Again</Button>
-    </div>
-  );
+    return notice("This text is too large to be kept for you. Save it before you close the window.", {
+      Save: save,
+    });
+  return state.error ? notice(`Not saved: ${state.error}`, { "Try Again": save }) : null;
 }
+
+/** The buttons go away once pressed. The text keeps the focus, so that whoever has chosen types on in it. */
+const leaveFocus = (event: MouseEvent) => event.preventDefault();
+
+const notice = (text: string, choices: Record<string, () => void>) => (
+  <div className="file-notice" role="alert">
+    <span>{text}</span>
+    {Object.entries(choices).map(([name, choose]) => (
+      <Button key={name} onMouseDown={leaveFocus} onClick={choose}>
+        {name}
+      </Button>
+    ))}
+  </div>
+);

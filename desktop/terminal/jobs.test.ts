@@ -93,6 +93,19 @@ it.each(["bash", "zsh", "fish"])(
   },
 );
 
+it.each([
+  ["bash", "zsh"],
+  ["zsh", "bash"],
+])("%s: a program in its place is named, another shell isn't", async (program, other) => {
+  const { terminal, runs, enter } = await openShell(program);
+  await enter("");
+  terminal.write(`exec ${other}\r`);
+  await enter("");
+  await runs();
+  terminal.write(`exec ${sleep(6)}\r`);
+  await runs(sleep(6));
+});
+
 it("takes what was entered on another computer for running, as it can't look there", async () => {
   const { runs, enter } = await openShell("bash", "ada@devbox");
   await runs();

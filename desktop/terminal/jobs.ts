@@ -2,6 +2,7 @@
 import { execFile } from "node:child_process";
 import { lstatSync, readdirSync, readlinkSync } from "node:fs";
 import { constants } from "node:os";
+import path from "node:path";
 import { promisify } from "node:util";
 import { withFixedPlaces } from "../../system/childEnv.ts";
 
@@ -20,15 +21,23 @@ interface Process {
 const FIELDS = ["pid", "ppid", "pgid", "tpgid", "tty", "sigignore", "args"];
 const MOST_OUTPUT = 64 * 2 ** 20;
 
-/** Null where the system doesn't tell. */
-export async function readJobs(shell: number): Promise<string[] | null> {
+/** `shell` was started as `program`. Null where the system doesn't tell. */
+export async function readJobs(shell: number, program: string): Promise<string[] | null> {
   const options = { env: withFixedPlaces(process.env), maxBuffer: MOST_OUTPUT };
   const fields = FIELDS.flatMap((field) => ["-o", `${field}=`]);
   const listed = await promisify(execFile)("ps", ["-A", "-ww", ...fields], options).catch(() => null);
   const all = listed?.stdout.split("\n").flatMap((line) => parseProcess(line) ?? []);
   if (!all) return null;
   const top = all.find(({ id }) => id === shell);
-  return top ? jobsOf(top, all) : [];
+  if (!top) return [];
+  const jobs = jobsOf(top, all);
+  return hasGivenWay(top, program) && !top.outlivesHangup ? [top.command, ...jobs] : jobs;
+}
+
+/** After `exec npm start` no shell is left. One that has only just started has no prompt either, but its name. */
+function hasGivenWay({ hasPrompt, command }: Process, program: string): boolean {
+  const isNamed = command.split(" ").some((word) => path.basename(word) === path.basename(program));
+  return !hasPrompt && !isNamed;
 }
 
 function parseProcess(line: string): Process | null {

@@ -289,6 +289,29 @@ it("takes what is typed as soon as a new file has its name, indented as the proj
   await rm(settings);
 });
 
+it("keeps what is typed while a new file is made, however long that takes", async () => {
+  const usual = await app.page.evaluateHandle(() => window.fetch);
+  await app.page.evaluate((fetchNow) => {
+    const late = () => new Promise((resolve) => setTimeout(resolve, 500));
+    window.fetch = (...asked) => late().then(() => fetchNow(...asked));
+  }, usual);
+  await press("New File");
+  await app.page.waitForSelector(".fx-naming input:focus");
+  const typed = "const on = 1;\nconst off = 0;\n";
+  // As fingers do: no key is down between two letters.
+  for (const letter of `late.ts\n${typed}`) {
+    await type(letter);
+    await new Promise((resolve) => setTimeout(resolve, 60));
+  }
+  const file = path.join(project, "late.ts");
+  await soon(() => readFile(file, "utf8").catch(() => null)).toBe(typed);
+  await app.page.evaluate((fetchNow) => {
+    window.fetch = fetchNow;
+  }, usual);
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("says why a text can't be formatted, and why a name can't be changed", async () => {
   const settings = path.join(project, "prettier.config.mjs");
   await writeFile(settings, "export default {};\n");

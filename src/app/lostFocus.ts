@@ -36,6 +36,13 @@ export function rememberFocus(): () => void {
   };
 }
 
+/** What has the focus may go: its successor is still to come, and takes the focus by itself. */
+export function awaitSuccessor(): void {
+  clearTimeout(timer);
+  place?.end();
+  place = undefined;
+}
+
 /** For as long as the window is there. */
 export function keepFocus(): void {
   const hear = (event: string, note: () => void) => window.addEventListener(event, note, true);

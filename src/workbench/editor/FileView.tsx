@@ -75,10 +75,18 @@ function TextView(props: FileViewProps) {
   );
   const view = useRef<HTMLDivElement>(null);
   const isComing = !widget || isReading;
+  // Until the text takes the focus, which is later than it is there.
+  const keepsKeys = useRef(false);
   useEffect(() => {
     // The text takes a while. Keys pressed until then are meant for it, and must press no button.
-    if (isComing && file.reveal && isStillWanted(file.reveal)) view.current?.focus();
+    if (!isComing || !file.reveal || !isStillWanted(file.reveal)) return;
+    view.current?.focus();
+    keepsKeys.current = true;
   }, [isComing, file.reveal]);
+  const endKeeping = () => {
+    keepsKeys.current = false;
+    dropEarlyKeys();
+  };
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file that can't be read takes no keys
   useEffect(() => dropEarlyKeys, [error]);
   const [edit, setEdit] = useState<{ range: IRange; of: TextDocument } | null>(null);
@@ -96,7 +104,7 @@ function TextView(props: FileViewProps) {
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {
-    if (isComing && event.target === view.current) keepEarlyKey(event);
+    if (keepsKeys.current && event.target === view.current) keepEarlyKey(event);
     // Where the code editor has no use for it, it closes what the editor has opened.
     if (event.key === "Escape" && isEditing && !event.defaultPrevented) endEdit();
     if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
@@ -129,7 +137,7 @@ function TextView(props: FileViewProps) {
       className="fview"
       tabIndex={-1}
       onKeyDown={onKey}
-      onBlur={({ target }) => target === view.current && dropEarlyKeys()}
+      onBlur={({ target }) => target === view.current && endKeeping()}
     >
       {head?.({
         dirty: state.dirty && !isReading,

@@ -1,5 +1,6 @@
 /** Somebody who has chosen or named a file types on at once. What comes before its text is there waits here. */
 import type { editor } from "monaco-editor";
+import { awaitSuccessor } from "../../app/lostFocus.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 
 let waiting = "";
@@ -22,6 +23,7 @@ export function keepEarlyKey(
 export function expectNewFile(): void {
   dropEarlyKeys();
   isMaking = true;
+  awaitSuccessor();
 }
 globalThis.window?.addEventListener(
   "keydown",

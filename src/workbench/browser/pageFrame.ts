@@ -168,7 +168,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       return new Promise((resolve, reject) => {
         stay = () => resolve(false);
         wanted = "";
-        const answer = run("0");
+        let isComing = true;
+        const answer = run("0").finally(() => {
+          isComing = false;
+        });
         answer.catch(reject);
         const go = () => frame.contentWindow?.location.replace("about:blank");
         // While it asks the user it is silent, too: it has to hear the question above before.
@@ -178,6 +181,8 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
           if (wanted === "" && frame.contentDocument) resolve(true);
           // The shell's own word, as the browser says nothing when the frame keeps its page.
           else if (!isTrusted) resolve(false);
+          // One that was just about to be shown takes precedence over the way out.
+          else if (isComing && wanted === "") go();
         });
       });
     },

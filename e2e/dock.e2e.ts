@@ -584,9 +584,10 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   const askedByKey = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
   await page.keyboard.down("Control");
-  await page.keyboard.press("r");
-  await page.keyboard.up("Control");
+  // The page hears of keys that are let go only when the question has been answered.
+  const pressed = page.keyboard.press("r").then(() => page.keyboard.up("Control"));
   await (await askedByKey).accept();
+  await pressed;
   await expect.poll(written).toBe("");
   await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
   await page.keyboard.type("Brighter");

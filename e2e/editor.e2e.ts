@@ -192,6 +192,20 @@ it("closes a quote, and leaves an apostrophe to its word", async () => {
   }
 });
 
+it("puts no quote behind one that ends a string, or stands in it", async () => {
+  for (const [name, typed] of [
+    ["quoted.sh", `cd "$(dirname "$0")"\ntr -d '"' < a\n`],
+    ["Quoted.java", `String all = "where name = '" + name + "'";\n`],
+    ["quoted.yml", `run: echo "a 'b"\nnote: 'say "c'\n`],
+  ] as const) {
+    const file = await openNew(name, "");
+    await type(typed);
+    await soon(() => readFile(file, "utf8")).toBe(typed);
+    await keys("Control", "w");
+    await rm(file);
+  }
+});
+
 it("closes nothing right before the code that is put into brackets or quotes", async () => {
   const file = await openNew("around.tsx", "light(on);\nconst a = <p></p>;\n");
   await keys("Control", "Home");

@@ -1,4 +1,4 @@
-import type { editor as Editor } from "monaco-editor";
+import type { editor as Editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 
 /** Languages that put letters before a string, as in f"…", and what they put there. */
@@ -15,6 +15,22 @@ function followsWord(model: Editor.ITextModel, before: string): boolean {
 const ROOM = /^(?:$|[\s;:.,=}\])>]|`[^`]*$|<\/|\/>)/;
 const OPENING = ["'", '"', "`", "(", "[", "{", "Dead"];
 
+/** What is known of the text at a place; the widget's types leave it out. */
+interface Tokenized extends Editor.ITextModel {
+  tokenization: { getTokenTypeIfInsertingCharacter(line: number, column: number, character: string): number };
+}
+const STRING = 2;
+const WHOLE_STRING = /\\.|(["'`])(?:\\.|(?!\1)[^\\])*\1/g;
+
+/** Where a quote ends a string or belongs to it. Some languages call text without quotes a string as well. */
+function isQuoted(model: Editor.ITextModel, { lineNumber, column }: IPosition, before: string): boolean {
+  const { tokenization } = model as Tokenized;
+  return (
+    tokenization.getTokenTypeIfInsertingCharacter(lineNumber, column, "a") === STRING &&
+    /["`]|(?<!\w)'/.test(before.replace(WHOLE_STRING, ""))
+  );
+}
+
 /**
  * Brackets and quotes close as they are typed, but not right before code: whoever puts some around it closes them behind it.
  * After a word a quote is an apostrophe, as in "it's" in the text of a page, and a second one would stay there.
@@ -27,10 +43,11 @@ export function closePairs({ editor }: CodeEditor): void {
       const line = model.getLineContent(position.lineNumber);
       const [before, after] = [line.slice(0, position.column - 1), line.slice(position.column - 1)];
       const closes = ROOM.test(after) ? "always" : "beforeWhitespace";
+      // The widget's own rule of the language knows words; "always" doesn't ask it.
+      const closesQuotes = closes === "always" && followsWord(model, before) ? "languageDefined" : closes;
       widget.updateOptions({
         autoClosingBrackets: closes,
-        // The widget's own rule of the language knows words; "always" doesn't ask it.
-        autoClosingQuotes: closes === "always" && followsWord(model, before) ? "languageDefined" : closes,
+        autoClosingQuotes: isQuoted(model, position, before) ? "never" : closesQuotes,
       });
     });
   });

@@ -670,6 +670,20 @@ it("loads pages again after one that computes without end", async () => {
   expect(await other?.evaluate(() => 1)).toBe(1);
 });
 
+it("loads a page anew when its address is entered again", async () => {
+  const { page } = app;
+  for (const address of [`http://localhost:${portOf(site)}/`, `http://localhost:${portOf(site)}/#lamps`]) {
+    const frame = await openInTab(address);
+    await frame?.evaluate(() => {
+      document.title = "old";
+    });
+    await page.focus(`${shown} .browser-address input`);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => frame?.title().catch(() => "old")).not.toBe("old");
+    expect(frame?.url()).toBe(address);
+  }
+});
+
 it("leads from an address in a terminal to its page, however often it is pressed", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;

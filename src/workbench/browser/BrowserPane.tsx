@@ -72,20 +72,24 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     setBrowserUrl(currentUrl(next));
   };
   const go = (next: typeof history) => {
-    if (next === history) return false;
     show(next);
     setLoading(true);
     setRefusal("");
-    return true;
   };
   const step = async (by: -1 | 1) => {
     const next = stepInHistory(history, by);
-    if (!go(next)) return;
+    if (next === history) return;
+    go(next);
     if (await page?.step(currentUrl(next), next.slots[next.index] ?? "")) setLoading(false);
   };
   const visit = (text: string) => {
     const target = normalizeBrowserUrl(text);
-    if (target && go(visitPage(history, target))) page?.load(target);
+    if (!target) return;
+    const next = visitPage(history, target);
+    // To load an address with a fragment again would only scroll there.
+    if (next === history && URL.parse(target)?.hash) return reload();
+    go(next);
+    page?.load(target);
   };
   const reload = () => {
     setLoading(true);

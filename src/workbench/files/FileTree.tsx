@@ -90,7 +90,12 @@ export function FileTree(props: FileTreeProps) {
       dropEarlyKeys();
       goOn();
     };
-    void giveName(naming, name, onOpen).then(choose, showError).then(returnKeys);
+    const fail = (error: unknown) => {
+      // Else they would go into the next file that is opened.
+      dropEarlyKeys();
+      showError(error);
+    };
+    void giveName(naming, name, onOpen).then(choose, fail).then(returnKeys);
   };
   const focusedIndex = rows.findIndex(({ key }) => key === focusedKey);
 

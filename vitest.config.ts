@@ -33,8 +33,6 @@ export default defineConfig({
     // Most of a file's time goes into loading the modules that it needs.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: TestOrder },
-    // What a view has begun may end after its test, when the document has gone.
-    onUnhandledError: ({ message }) => message !== "window is not defined",
     reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {

@@ -12,7 +12,7 @@ if (typeof document !== "undefined") {
   const { window } = (globalThis as unknown as { jsdom: { window: Window } }).jsdom;
   for (const name of ["localStorage", "sessionStorage"] as const)
     Object.defineProperty(globalThis, name, { configurable: true, writable: true, value: window[name] });
-  const { configure } = await import("@testing-library/react");
+  const { cleanup, configure } = await import("@testing-library/react");
   configure({ asyncUtilTimeout: PATIENCE_MS });
   // The test's document has no layout, and so nothing that could change its size.
   globalThis.ResizeObserver = class {
@@ -20,8 +20,28 @@ if (typeof document !== "undefined") {
     unobserve() {}
     disconnect() {}
   };
-  const { afterEach } = await import("vitest");
+  const { afterAll, afterEach } = await import("vitest");
   const { forgetPlaces } = await import("../src/services/places.ts");
-  // Each test begins as a newly opened window does.
-  afterEach(forgetPlaces);
+  // Each test begins as a newly opened window does, and leaves no view that goes on without a document.
+  afterEach(() => {
+    cleanup();
+    forgetPlaces();
+  });
+  // A window that closes ends its timers; these are Node's, and would go on when the document has gone.
+  const timers = new Set<NodeJS.Timeout>();
+  let closed = false;
+  for (const name of ["setTimeout", "setInterval"] as const) {
+    const start = globalThis[name] as typeof setTimeout;
+    const startForWindow = (...args: Parameters<typeof setTimeout>) => {
+      const timer = start(...args);
+      if (closed) clearTimeout(timer);
+      else timers.add(timer);
+      return timer;
+    };
+    globalThis[name] = Object.assign(startForWindow, start) as typeof setTimeout & typeof setInterval;
+  }
+  afterAll(() => {
+    closed = true;
+    for (const timer of timers) clearTimeout(timer);
+  });
 }

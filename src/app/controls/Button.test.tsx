@@ -1,9 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 import { Button } from "./Button.tsx";
-
-afterEach(cleanup);
 
 const clickFirst = (detail: number) =>
   fireEvent.click(screen.getAllByRole("button")[0] as HTMLElement, { detail });

@@ -1,13 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Dropdown } from "./Dropdown.tsx";
 import { Modal } from "./Modal.tsx";
 import { vendorIconFor } from "./ModelPicker.tsx";
-
-afterEach(cleanup);
 
 const groups = [
   { group: "Fruit", options: ["Apple", "Banana"].map((label) => ({ value: label.toLowerCase(), label })) },

@@ -1,9 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { createEvent, fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 import { Modal } from "./Modal.tsx";
-
-afterEach(cleanup);
 
 test("a question isn't answered by a text that is being typed as it comes up", () => {
   const shownAt = performance.now();

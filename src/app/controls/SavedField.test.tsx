@@ -1,11 +1,9 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { toasts } from "../notices/notices.ts";
 import { SavedField } from "./SavedField.tsx";
-
-afterEach(cleanup);
 
 test("what others save shows at once, but not in place of what is being typed", async () => {
   const onSave = vi.fn();

@@ -1,13 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { createRef } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { getSessionViewPrefs } from "../../services/sessionView.ts";
 import { ProfileMenu } from "./ProfileMenu.tsx";
 import { SessionFilterMenu } from "./SessionFilterMenu.tsx";
-
-afterEach(cleanup);
 
 test("the filter menu changes the list and stays open, by mouse and by keyboard", async () => {
   const user = userEvent.setup();

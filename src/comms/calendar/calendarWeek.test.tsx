@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -35,7 +35,6 @@ beforeAll(async () => {
   buildSettings.controlPlaneBase = cloud.url;
 });
 afterAll(() => cloud.close());
-afterEach(cleanup);
 
 function showWeek(who: TestAccount) {
   actAs(who);

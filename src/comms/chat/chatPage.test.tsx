@@ -1,12 +1,10 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { cleanup, render, screen } from "@testing-library/react";
+import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { accountFromLogin } from "../../services/account.ts";
 import { ChatPage } from "./ChatPage.tsx";
-
-afterEach(cleanup);
 
 it("keeps what is being written with its chat; what was begun before there was one goes on in the first", async () => {
   Element.prototype.scrollIntoView = () => {};

@@ -3,9 +3,9 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createMail, type Mail } from "../../../desktop/mail/mail.ts";
 import { deliver } from "../../../system/testing/deliverMail.ts";
 import { createFakeKeychain } from "../../../system/testing/fakeKeychain.ts";
@@ -40,7 +40,6 @@ beforeEach(() => {
   Element.prototype.scrollIntoView = () => {};
   vi.stubGlobal("tarnwick", { mail });
 });
-afterEach(cleanup);
 
 const connect = (email: string) => {
   const server = (port: number) => ({ host: "localhost", port, secure: false });

@@ -1,14 +1,12 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it, vi } from "vitest";
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, it, vi } from "vitest";
 import type { SpacesChannel } from "./client.ts";
 import { SpacesSidebar } from "./SpacesSidebar.tsx";
 import type { Spaces } from "./state/spaces.ts";
 import type { SpacesState } from "./state/spacesState.ts";
 
 vi.mock("./forms/SlackImport.tsx", () => ({ SlackImport: () => null }));
-
-afterEach(cleanup);
 
 it.each([0, 2])("keeps a company's channels folded for somebody who has joined %i", (joined) => {
   const channels = Array.from(

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen } from "@testing-library/react";
 import { lexer } from "marked";
-import { afterEach, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { growParts, partsOf } from "../../app/highlight/codeParts.ts";
 import { buildCanvasDocument, canvasKindOf } from "../../lib/canvas/canvasDocument.ts";
 import { markdownToSimpleHtml } from "../../lib/canvas/simpleHtml.ts";
@@ -9,7 +9,6 @@ import { MarkdownView } from "./AnswerMarkdown.tsx";
 import { OutsideText } from "./OutsideText.tsx";
 import { type MarkdownReading, readMarkdown } from "./readMarkdown.ts";
 
-afterEach(cleanup);
 const htmlOf = (text: string, streaming = false) => {
   const { container, unmount } = render(<MarkdownView text={text} streaming={streaming} />);
   const html = container.querySelector(".ap-md")?.innerHTML ?? "";

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { afterEach, beforeAll, expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { questions, toasts } from "../../app/notices/notices.ts";
@@ -22,7 +22,6 @@ const workspace = await openTestWorkspace();
 beforeAll(() => {
   questions.subscribe(() => questions.get()[0]?.answer(true));
 });
-afterEach(cleanup);
 
 /** What the agent's tools report when they write files. */
 function write(root: string, files: Record<string, string>): SessionEvent[] {

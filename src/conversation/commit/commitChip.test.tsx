@@ -4,7 +4,7 @@ import { chmodSync } from "node:fs";
 import path from "node:path";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent, { type UserEvent } from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentSession } from "../../agents/types.ts";
@@ -34,7 +34,6 @@ afterAll(async () => {
   await gateway.close();
   await workspace.close();
 });
-afterEach(cleanup);
 const session = (place: Partial<AgentSession>) =>
   ({ id: "a", title: "Fix it", goal: "", events: [], ...place }) as unknown as AgentSession;
 

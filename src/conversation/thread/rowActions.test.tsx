@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { testProject } from "../../agents/testing/testProject.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { toasts } from "../../app/notices/notices.ts";
@@ -15,7 +15,6 @@ import { useRowActions } from "./useRowActions.ts";
 const project = testProject({
   ".tarnwick/hooks.json": '{"hooks":{"beforeSubmitPrompt":[{"command":"grep -qv secret || exit 2"}]}}',
 });
-afterEach(cleanup);
 
 function Rows(props: AgentThreadProps) {
   const prompts = [{ question: "Name?", options: [] }];

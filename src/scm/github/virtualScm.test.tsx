@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, configure, render, screen, waitFor } from "@testing-library/react";
+import { configure, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { openGitHubRemote, setGitHubHost, storeGitHubToken } from "../../services/github/index.ts";
 import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
@@ -23,7 +23,6 @@ beforeAll(async () => {
   await storeGitHubToken("good", "ada");
 });
 afterAll(() => Promise.all([github.close(), workspace.close()]));
-afterEach(cleanup);
 
 it("commits edits to GitHub, but a colleague's commit comes in first", async () => {
   const user = userEvent.setup();

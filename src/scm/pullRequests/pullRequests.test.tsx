@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, configure, render, screen, waitFor, within } from "@testing-library/react";
+import { configure, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { getActiveIssue } from "../../services/git/activeIssue.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
@@ -38,7 +38,6 @@ afterAll(async () => {
   gh.restore();
   await workspace.close();
 });
-afterEach(cleanup);
 
 const PR = {
   number: 7,

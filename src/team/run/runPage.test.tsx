@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { handOffTo, hire, taskWith } from "../../../tarnwick-control-plane/testing/team.ts";
 import {
   startTestControlPlane,
@@ -22,7 +22,6 @@ beforeAll(async () => {
   buildSettings.controlPlaneBase = cloud.url;
 });
 afterAll(() => cloud.close());
-afterEach(cleanup);
 
 async function open(name: string) {
   ada = await cloud.signUp(name);

@@ -1,12 +1,10 @@
 // @vitest-environment jsdom
-import { cleanup, render } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { render } from "@testing-library/react";
+import { expect, it } from "vitest";
 import { DockColumn } from "./DockColumn.tsx";
 import { addDockTab } from "./dockTabs.ts";
 
 const Tool = ({ shown }: { shown: boolean }) => <p>{shown ? "shown" : "hidden"}</p>;
-
-afterEach(cleanup);
 
 it("tells a tool that it is hidden when the view beside the dock is", () => {
   Element.prototype.scrollIntoView ??= () => {};

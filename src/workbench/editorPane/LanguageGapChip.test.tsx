@@ -1,13 +1,11 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import type { editor } from "monaco-editor";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { questions } from "../../app/notices/notices.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { noteChecked } from "../language/checkedTexts.ts";
 import { StatusBar } from "./StatusBar.tsx";
-
-afterEach(cleanup);
 
 const bar = (path: string, root = "/work/shop") => (
   <StatusBar

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useRef, useState } from "react";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import {
   startTestWorkspace,
   type TestWorkspace,
@@ -59,7 +59,6 @@ beforeAll(async () => {
   setWorkspaceRoot(`${workspace.folder}/p`);
 });
 afterAll(() => workspace.close());
-afterEach(cleanup);
 
 const options = () => screen.queryAllByRole("option").map((option) => option.firstChild?.textContent);
 const highlighted = () => screen.getByRole("option", { selected: true }).firstChild?.textContent;

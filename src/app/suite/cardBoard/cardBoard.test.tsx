@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { act, render, screen, waitFor, within } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { useState } from "react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { EarlierCards } from "../../../lib/newest.ts";
 import { toasts } from "../../notices/notices.ts";
 import { type BoardColumn, CardBoard } from "./CardBoard.tsx";
@@ -13,7 +13,6 @@ beforeEach(() => {
   scrollIntoView.mockClear();
   Element.prototype.scrollIntoView = scrollIntoView;
 });
-afterEach(cleanup);
 
 const card = (id: string, rank: number) => ({ id, rank });
 const COLUMNS = [

@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import {
   startTestControlPlane,
   type TestControlPlane,
@@ -19,7 +19,6 @@ beforeAll(async () => {
   buildSettings.controlPlaneBase = cloud.url;
 });
 afterAll(() => cloud.close());
-afterEach(cleanup);
 
 const show = () =>
   render(

@@ -1,11 +1,9 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { MemberChat } from "./MemberChat.tsx";
-
-afterEach(cleanup);
 
 test("a message that got no answer is in its field again", async () => {
   vi.stubGlobal("fetch", () => Promise.reject(new Error("offline")));

@@ -108,6 +108,10 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
 export const isNotFound = (error: unknown): boolean =>
   error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);
 
+/** Whether a folder wasn't listed because it lies outside those that are open, as where a link leads. */
+export const isRefused = (error: unknown): boolean =>
+  error instanceof Error && error.message === "listTree failed: 403";
+
 /** The file is there, and no text. */
 export const isNoText = (message: string): boolean => /^readFile failed: 415\b/.test(message);
 

@@ -15,7 +15,14 @@ import { confirmDelete, FileMenu, type FileMenuActions, pasteTaken, takeEntry } 
 import { FileTreeRow } from "./FileTreeRow.tsx";
 import { createFile, createFolder, renameEntry } from "./fileOperations.ts";
 import { NameField } from "./NameField.tsx";
-import { folderKey, type Naming, placeOfKey, type TreeRow, withNameField } from "./treeRows.ts";
+import {
+  type FolderFailure,
+  folderKey,
+  type Naming,
+  placeOfKey,
+  type TreeRow,
+  withNameField,
+} from "./treeRows.ts";
 import { useFileTree } from "./useFileTree.ts";
 
 interface FileTreeProps extends FileExplorerProps {
@@ -166,8 +173,8 @@ export function FileTree(props: FileTreeProps) {
   };
 
   const [first] = rows;
-  if (roots.length === 1 && first?.kind === "error")
-    return <Unreadable error={first.error} root={roots[0]?.root ?? ""} onOpenFolder={onOpenFolder} />;
+  if (roots.length === 1 && first?.kind === "failure")
+    return <Unreadable {...first.failure} onOpenFolder={onOpenFolder} />;
   return (
     <>
       <div
@@ -239,20 +246,7 @@ async function giveName(
   return named;
 }
 
-const CANT_BE_READ = "This folder can’t be read.";
-
-function whyUnreadable(error: string, root: string): { title: string; text: string } {
-  if (isVirtualRoot(root)) return { title: CANT_BE_READ, text: error };
-  if (error.startsWith("listTree failed"))
-    return { title: CANT_BE_READ, text: "It may have been moved or deleted." };
-  return {
-    title: "Can’t reach the local workspace service.",
-    text: "It starts by itself with the application; the files appear as soon as it answers.",
-  };
-}
-
-function Unreadable({ error, root, onOpenFolder }: { error: string; root: string; onOpenFolder(): void }) {
-  const { title, text } = whyUnreadable(error, root);
+function Unreadable({ title, text, onOpenFolder }: FolderFailure & { onOpenFolder(): void }) {
   return (
     <EmptyState icon="circle-alert" title={title}>
       <p>

@@ -40,7 +40,7 @@ export function FileTreeRow({
   const style = { paddingLeft: indentOf(row) };
   if (row.kind === "loading") return <Note style={style}>…</Note>;
   if (row.kind === "empty") return <Note style={style}>No files in this workspace.</Note>;
-  if (row.kind === "error") return <Note style={style}>{row.error}</Note>;
+  if (row.kind === "failure") return <Note style={style}>{`${row.failure.title} ${row.failure.text}`}</Note>;
 
   const isFolder = row.kind === "root" || row.entry.is_dir;
   const name = row.kind === "root" ? row.name : row.entry.name;

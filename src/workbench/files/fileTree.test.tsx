@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { readdirSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { render, screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
@@ -30,13 +31,11 @@ afterAll(async () => {
   folders.remove();
 });
 
-test("keys mean the file that was just renamed, before anybody has looked at the folder again", async () => {
-  const { root } = folders;
-  for (const name of ["a.txt", "b.txt"]) writeFileSync(path.join(root, name), "");
+function showFiles() {
   const nothing = () => {};
   render(
     <FileExplorer
-      roots={[{ root, name: "shop" }]}
+      roots={[{ root: folders.root, name: "shop" }]}
       onOpen={nothing}
       onOpenFolder={nothing}
       onAddFolder={nothing}
@@ -44,6 +43,12 @@ test("keys mean the file that was just renamed, before anybody has looked at the
       onOpenTerminal={nothing}
     />,
   );
+}
+
+test("keys mean the file that was just renamed, before anybody has looked at the folder again", async () => {
+  const { root } = folders;
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(path.join(root, name), "");
+  showFiles();
   await userEvent.click(await screen.findByText("b.txt"));
   await userEvent.keyboard("{F2}");
   const field = await screen.findByRole("textbox");
@@ -53,4 +58,11 @@ test("keys mean the file that was just renamed, before anybody has looked at the
   const chosen = () =>
     document.getElementById(document.activeElement?.getAttribute("aria-activedescendant") ?? "")?.textContent;
   await waitFor(() => expect(chosen()).toBe("c.txt"));
+});
+
+test("says why a link to a folder elsewhere can't be unfolded", async () => {
+  symlinkSync(mkdtempSync(path.join(tmpdir(), "elsewhere-")), path.join(folders.root, "link"));
+  showFiles();
+  await userEvent.click(await screen.findByText("link"));
+  await screen.findByText("This folder can’t be read. It lies outside the open folders.");
 });

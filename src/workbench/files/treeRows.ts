@@ -14,7 +14,13 @@ export const placeOfKey = (key: FolderKey): FolderPlace => {
   return { root, path };
 };
 
-export type FolderContent = { entries: readonly TreeEntry[] } | { error: string };
+export type FolderContent = { entries: readonly TreeEntry[] } | { failure: FolderFailure };
+
+/** Why a folder's content isn't shown, and what to make of it. */
+export interface FolderFailure {
+  title: string;
+  text: string;
+}
 
 export type TreeRow = { key: string; root: string; depth: number } & (
   | { kind: "root"; name: string; open: boolean }
@@ -23,7 +29,7 @@ export type TreeRow = { key: string; root: string; depth: number } & (
   | { kind: "empty" }
   /** Here the user writes a name. */
   | { kind: "naming"; naming: Naming }
-  | { kind: "error"; error: string }
+  | { kind: "failure"; failure: FolderFailure }
 );
 
 /** A name that the user is about to give. */
@@ -62,7 +68,7 @@ export function treeRows({ roots, contents, open, excludes }: TreeState): TreeRo
     const content = contents.get(key);
     const note = { key: `${key}\0`, root, depth };
     if (!content) rows.push({ ...note, kind: "loading" });
-    else if ("error" in content) rows.push({ ...note, kind: "error", error: content.error });
+    else if ("failure" in content) rows.push({ ...note, kind: "failure", failure: content.failure });
     else {
       const shown = content.entries.filter(({ name }) => !excludes.has(name));
       if (shown.length === 0 && !place.path) rows.push({ ...note, kind: "empty" });

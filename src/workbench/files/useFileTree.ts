@@ -3,11 +3,18 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { GitHubRefused } from "../../services/github/index.ts";
-import { checkOrchestratorHealth, listTree, registerRoot } from "../../services/orchestrator/index.ts";
+import { UnreachableError } from "../../services/orchestrator/baseUrl.ts";
+import {
+  checkOrchestratorHealth,
+  isRefused,
+  listTree,
+  registerRoot,
+} from "../../services/orchestrator/index.ts";
 import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { getExcludedNames, onIgnoredChange, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import {
   type FolderContent,
+  type FolderFailure,
   type FolderKey,
   type FolderPlace,
   folderKey,
@@ -29,8 +36,22 @@ async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
     });
     return { entries };
   } catch (error) {
-    return { error: error instanceof GitHubRefused ? error.reason : messageOf(error) };
+    return { failure: whyUnreadable(error, { root, path }) };
   }
+}
+
+function whyUnreadable(error: unknown, { root, path }: FolderPlace): FolderFailure {
+  if (error instanceof UnreachableError)
+    return {
+      title: "Can’t reach the local workspace service.",
+      text: "It starts by itself with the application; the files appear as soon as it answers.",
+    };
+  const title = "This folder can’t be read.";
+  if (isVirtualRoot(root))
+    return { title, text: error instanceof GitHubRefused ? error.reason : messageOf(error) };
+  const text =
+    path && isRefused(error) ? "It lies outside the open folders." : "It may have been moved or deleted.";
+  return { title, text };
 }
 
 const isBelow = (roots: readonly FolderKey[]) => (key: FolderKey) =>
@@ -78,7 +99,7 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
     [load, latest],
   );
 
-  const failed = rootKeys.split("\n").filter((key) => "error" in (contents.get(key) ?? {}));
+  const failed = rootKeys.split("\n").filter((key) => "failure" in (contents.get(key) ?? {}));
   const failedKeys = failed.join("\n");
   useEffect(() => {
     if (!failedKeys) return;

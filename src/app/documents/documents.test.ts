@@ -54,6 +54,23 @@ it("takes unsaved text along when a file is renamed, and back", async () => {
   expect(read("c.txt")).toBe("YXstart\n");
 });
 
+it("keeps what somebody types without a pause", async () => {
+  const { findUnsavedText } = await import("./unsavedTexts.ts");
+  writeFileSync(at("flow.txt"), "\n");
+  const document = await open("flow.txt");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  try {
+    for (let typed = 0; typed < 50; typed++) {
+      type(document, "x");
+      vi.advanceTimersByTime(100);
+    }
+    expect(findUnsavedText({ root, path: "flow.txt" })?.text.length).toBeGreaterThan(40);
+  } finally {
+    vi.useRealTimers();
+  }
+  await document.save();
+});
+
 it("belongs to the folder that is open by now, with the text as it was left", async () => {
   mkdirSync(at("part"));
   writeFileSync(at("part/lamp.py"), "lit = True\n");

@@ -42,11 +42,12 @@ export const AS_SAVED: DocumentState = {
 
 /** How long after a failed try the service is asked again. */
 const RETRY_MS = 3000;
-const KEEP_DELAY_MS = 300;
 const DEFAULT_SAVE_DELAY_MS = 900;
+/** What was typed is kept in the next pause. Whoever types on and on must not lose more than the longest wait. */
+const KEEP = { pauseMs: 300, longestMs: 1000 };
 /** Keeping a longer text takes so long that it would be felt while typing. */
 const MAX_QUICKLY_KEPT = 100_000;
-const KEEP_LONG_DELAY_MS = 2000;
+const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 
 export class TextDocument {
   /** In the folder from which it was last opened. */
@@ -64,6 +65,7 @@ export class TextDocument {
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
+  #unkeptSince: number | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
@@ -214,11 +216,14 @@ export class TextDocument {
     clearTimeout(this.#keepTimer);
     this.#saveSoon();
     if (!dirty) {
+      this.#unkeptSince = undefined;
       forgetUnsavedText(this.place);
       return;
     }
-    const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;
-    this.#keepTimer = setTimeout(this.#keep, isLong ? KEEP_LONG_DELAY_MS : KEEP_DELAY_MS);
+    const { pauseMs, longestMs } = this.model.getValueLength() > MAX_QUICKLY_KEPT ? KEEP_LONG : KEEP;
+    const now = Date.now();
+    this.#unkeptSince ??= now;
+    this.#keepTimer = setTimeout(this.#keep, Math.min(pauseMs, this.#unkeptSince + longestMs - now));
   }
 
   /** Where the user has it saved by itself. */
@@ -230,6 +235,7 @@ export class TextDocument {
   }
 
   readonly #keep = (): void => {
+    this.#unkeptSince = undefined;
     if (!this.state.dirty) return;
     const isKept = keepUnsavedText({
       ...this.place,

@@ -13,6 +13,7 @@ it.each([
   ["readFile failed: 404", "It isn't there any more."],
   ["getSession failed: 502 <html>Bad gateway</html>", "Something went wrong. Try again in a moment."],
   ["createSession failed: 500 ENOSPC: no space left on device, write", FULL],
+  ["writeFile failed: 500 a.txt: ENOSPC: no space left on device, write", `a.txt: ${FULL}`],
   ["Nothing was undone. ENOSPC: no space left on device", `Nothing was undone. ${FULL}`],
   ["The push failed: 3 files were rejected", "The push failed: 3 files were rejected"],
 ])("%s says %s", (text, plain) => expect(plainFailure(new Error(text))).toBe(plain));

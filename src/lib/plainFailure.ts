@@ -2,7 +2,7 @@ import { messageOf } from "./messageOf.ts";
 
 /** "<operation> failed: <status> <reply>", as the clients of the services report a refusal. */
 const REFUSAL = /\b[a-z]\w*(?: \w+){0,2} failed: (\d{3})\b\s*(.*)$/s;
-const DISK_FULL = /(?:\b[a-z]\w* failed: \d{3} )?(?:\bENOSPC\b|database or disk is full).*$/s;
+const DISK_FULL = /(?:\bENOSPC\b|database or disk is full).*$/s;
 
 const SENTENCES: Record<string, string> = {
   401: "You are signed out. Sign in, then try again.",
@@ -25,11 +25,10 @@ function sentenceIn(reply: string): string {
 
 /** What went wrong, in words for people: without names of functions and numbers of replies. */
 export function plainFailure(error: unknown): string {
-  const text = messageOf(error);
-  if (DISK_FULL.test(text))
-    return text.replace(DISK_FULL, "The disk is full. Make room on it, then try again.");
-  return text.replace(
-    REFUSAL,
-    (_all, status: string, reply: string) => sentenceIn(reply) || (SENTENCES[status] ?? UNKNOWN),
-  );
+  return messageOf(error)
+    .replace(
+      REFUSAL,
+      (_all, status: string, reply: string) => sentenceIn(reply) || (SENTENCES[status] ?? UNKNOWN),
+    )
+    .replace(DISK_FULL, "The disk is full. Make room on it, then try again.");
 }

@@ -20,7 +20,7 @@ function fileError(error: unknown, shown: string): Error {
   if (error instanceof RequestError) return error;
   const code = errorCode(error);
   if (code === "ENOENT") return new RequestError(404, `There is no ${shown}.`);
-  if (code === "EACCES" || code === "EPERM")
+  if (["EACCES", "EPERM", "EROFS"].includes(code))
     return new RequestError(403, `The system refuses access to ${shown}.`);
   if (code === "EISDIR") return new RequestError(400, `${shown} is a folder.`);
   if (code === "ENOTDIR") return new RequestError(400, `${shown} isn't inside a folder.`);

@@ -203,6 +203,24 @@ it("knows its own text when the answer to a save was lost", async () => {
   expect(read("found.txt")).toBe("YXstart\n");
 });
 
+it("says in words why a file can't be saved, and keeps the text", async () => {
+  writeFileSync(at("shut.txt"), "start\n");
+  const document = await open("shut.txt");
+  type(document, "X");
+  // Nothing is shut to an administrator, who may run the tests.
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) =>
+    init?.method === "PUT"
+      ? new Response("The system refuses access to shut.txt.", { status: 403 })
+      : fetch(input, init),
+  );
+  await document.save();
+  expect(document.state).toMatchObject({ dirty: true, error: "The system refuses access to shut.txt." });
+  vi.restoreAllMocks();
+  await document.save();
+  expect([read("shut.txt"), document.state.error]).toEqual(["Xstart\n", null]);
+});
+
 it("saves what is undone while it is being saved", async () => {
   setAutoSave("afterDelay");
   writeFileSync(at("undone.txt"), "start\n");

@@ -3,6 +3,7 @@ import type { editor } from "monaco-editor";
 import { joinTexts } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import {
   readFile,
   readFileIfExists,
@@ -292,7 +293,7 @@ export class TextDocument {
       if (!this.#isDisposed) this.#markSaved(text, version);
       notifyFileSaved(this.place);
     } catch (error) {
-      this.#update({ error: (error as Error).message });
+      this.#update({ error: plainFailure(error) });
       if (error instanceof UnreachableError) {
         clearTimeout(this.#saveTimer);
         this.#saveTimer = setTimeout(() => void this.save({ overwrite }), RETRY_MS);

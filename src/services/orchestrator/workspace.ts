@@ -145,7 +145,7 @@ export async function writeFile(
 ): Promise<void> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) await (await virtualFiles()).writeFile(at, path, content, madeFrom);
-  else expectOk("writeFile", await sendToFolder("PUT", "file", { path, content, root: at }));
+  else await expectOkWithBody("writeFile", await sendToFolder("PUT", "file", { path, content, root: at }));
   notifyWorkspaceChanged();
 }
 
@@ -160,7 +160,7 @@ export async function writeFileOver(
   else {
     const reply = await sendToFolder("PUT", "file", { path, content, root, replaces: before });
     if (reply.status === 409) return false;
-    expectOk("writeFile", reply);
+    await expectOkWithBody("writeFile", reply);
     notifyWorkspaceChanged();
   }
   return true;

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -65,6 +66,8 @@ interface OpenText {
   version: number;
   text: string;
   closing: NodeJS.Timeout;
+  /** There is no such file, or was none when the server last heard of it. */
+  isMissing: boolean;
 }
 
 /** What a server says by itself, and about which version of an open text. */
@@ -149,6 +152,7 @@ export class LanguageServer {
   readonly #events: ServerEvents;
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
+  readonly #overlooksOpenTexts: boolean;
   readonly #projectFiles: readonly string[];
   readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
   readonly #texts = new Map<string, OpenText>();
@@ -171,6 +175,7 @@ export class LanguageServer {
     this.#language = language;
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
+    this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
     this.#projectFiles = projectFiles;
     this.#settingsLeavingOut = program.settingsLeavingOut;
     this.#root = root;
@@ -326,7 +331,7 @@ export class LanguageServer {
     try {
       await this.#ready;
       if (!(await this.#events.mayRead())) return;
-      await this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
+      await this.#tellFiles(changes);
       if (changes.some(({ uri }) => FOUND_AT_START.test(uri)))
         await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
       await this.#tellLeftOut(changes);
@@ -335,6 +340,30 @@ export class LanguageServer {
       // It has ended; the next one reads the files anew.
     }
     this.#events.onNews();
+  }
+
+  async #tellFiles(changes: FileEvent[]): Promise<void> {
+    const back = this.#overlooksOpenTexts ? this.#findBack(changes) : [];
+    for (const [uri] of back) this.#tellClosed(uri);
+    const told = this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
+    for (const [uri, known] of back) this.#tellOpened(uri, known);
+    await told;
+  }
+
+  /** Open texts whose files had been gone. */
+  #findBack(changes: FileEvent[]): [string, OpenText][] {
+    const back: [string, OpenText][] = [];
+    for (const { uri, type } of changes) {
+      const known = this.#texts.get(uri);
+      if (type === FileChangeType.Deleted) {
+        for (const [other, text] of this.#texts)
+          if (other === uri || other.startsWith(`${uri}/`)) text.isMissing = true;
+      } else if (known?.isMissing) {
+        known.isMissing = false;
+        back.push([uri, known]);
+      }
+    }
+    return back;
   }
 
   /** What it wouldn't hear of otherwise. */
@@ -422,10 +451,9 @@ export class LanguageServer {
       known.closing = closing;
       this.#change(uri, text);
     } else {
-      const version = ++this.#version;
-      this.#texts.set(uri, { version, text, closing });
-      const textDocument = { uri, languageId: languageIdOf(file, this.#language), version, text };
-      void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
+      const opened = { version: ++this.#version, text, closing, isMissing: !existsSync(file) };
+      this.#texts.set(uri, opened);
+      this.#tellOpened(uri, opened);
     }
     return { textDocument: { uri }, position: { line, character } };
   }
@@ -490,6 +518,16 @@ export class LanguageServer {
   #close(uri: string): void {
     clearTimeout(this.#texts.get(uri)?.closing);
     this.#texts.delete(uri);
+    this.#tellClosed(uri);
+  }
+
+  #tellOpened(uri: string, { version, text }: OpenText): void {
+    const languageId = languageIdOf(fileURLToPath(uri), this.#language);
+    const textDocument = { uri, languageId, version, text };
+    void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
+  }
+
+  #tellClosed(uri: string): void {
     void this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
   }
 }

@@ -749,6 +749,28 @@ test("the project's compiler follows the project's file however often git replac
   }
 });
 
+test("the project's compiler finds a file again that was gone while an editor had it open", async () => {
+  const project = projectWithCompiler("gone");
+  const texts = {
+    "lamp.ts": "export const lamp = 1;\n",
+    "user.ts": 'import { lamp } from "./lamp";\nconsole.log(lamp);\n',
+  };
+  for (const [name, text] of Object.entries(texts)) writeFileSync(path.join(project, name), text);
+  writeFileSync(path.join(project, "tsconfig.json"), "{}");
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const codes = async (name: keyof typeof texts) => {
+    const place = { file: path.join(project, name), text: texts[name], line: 0, character: 0 };
+    return (await servers.get("typescript", project, true)?.diagnostics(place))?.map(({ code }) => code);
+  };
+  expect([await codes("lamp.ts"), await codes("user.ts")]).toEqual([[], []]);
+  rmSync(path.join(project, "lamp.ts"));
+  await expect.poll(() => codes("user.ts")).toEqual([2307]);
+  await codes("lamp.ts");
+  writeFileSync(path.join(project, "lamp.ts"), texts["lamp.ts"]);
+  await expect.poll(() => codes("user.ts")).toEqual([]);
+});
+
 test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {
   const project = projectWithCompiler("older");
   const loaded = path.join(project, "loaded");

@@ -85,6 +85,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
       },
       disableAutomaticTypingAcquisition: true,
     },
+    overlooksOpenTexts: true,
     diagnose: diagnoseByCompiler,
     knownFiles: filesOfProject,
   };

@@ -28,6 +28,8 @@ export interface ServerCommand {
   projectFiles?: string[];
   /** For a server that hears nothing of some files that others import: the settings that leave them out. */
   settingsLeavingOut?(root: string): string[];
+  /** A file that comes back while its text is open stays missing for the files that import it. */
+  overlooksOpenTexts?: boolean;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */

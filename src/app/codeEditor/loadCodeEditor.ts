@@ -7,7 +7,7 @@ import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { closePairs } from "./closePairs.ts";
-import { endComments } from "./endComments.ts";
+import { endOnce } from "./endOnce.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
@@ -30,7 +30,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
-  endComments(editor);
+  endOnce(editor);
   closePairs(editor);
   keepTypedWords(editor);
   knowTypedLines(editor);

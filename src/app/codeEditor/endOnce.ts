@@ -1,0 +1,69 @@
+import type { editor as Editor, IPosition, IRange, Range } from "monaco-editor";
+import type { CodeEditor } from "./loadCodeEditor.ts";
+import type { Typing } from "./typing.ts";
+
+/** What the widget knows of brackets; its types leave it out. */
+interface Bracketed extends Editor.ITextModel {
+  tokenization: { forceTokenization(line: number): void };
+  bracketPairs: { matchBracket(position: IPosition): [Range, Range] | null };
+}
+
+/** How the widget marks the text from an opener to the end that it has added. Its types lack the name. */
+const isAddedPair = ({ options }: Editor.IModelDecoration) =>
+  (options as { description?: string }).description === "auto-closed-enclosing";
+
+const COMMENT_END = "*/";
+
+/**
+ * Brackets and comments get their end at once. Whoever types the end as well means the same one, be it lines further
+ * down: the widget types over single letters only, and right before them.
+ */
+export function endOnce({ editor, Range }: CodeEditor): void {
+  /** Answers the added end and the blank before it, once what it ends has been ended by hand. */
+  function addedEnd(model: Bracketed, end: IPosition, typed: string): IRange | undefined {
+    const isEnded = (pair: Range) => {
+      const start = pair.getStartPosition();
+      if (typed === "/") {
+        const text = model.getValueInRange(Range.fromPositions(start, end));
+        return text.indexOf(COMMENT_END) === text.length - COMMENT_END.length;
+      }
+      // A script in a page has brackets of its own, which the widget would know a moment later.
+      model.tokenization.forceTokenization(end.lineNumber);
+      const bracket = { lineNumber: end.lineNumber, column: end.column - 1 };
+      return model.bracketPairs.matchBracket(bracket)?.[0].getStartPosition().equals(start);
+    };
+    return model
+      .getDecorationsInRange(Range.fromPositions(end))
+      .filter(isAddedPair)
+      .filter(({ range }) => isEnded(range))
+      .map(({ range }) => Range.fromPositions(end, range.getEndPosition()))
+      .find((rest) => model.getValueInRange(rest).trim() === (typed === "/" ? COMMENT_END : typed));
+  }
+
+  editor.onDidCreateEditor((widget) => {
+    const { onWillType, onDidType } = widget as typeof widget & Typing;
+    onWillType((typed) => {
+      const model = widget.getModel();
+      if (typed !== "\n" || !model) return;
+      // The widget forgets a pair that comes to stand on several lines.
+      const pairs = (widget.getSelections() ?? [])
+        .flatMap((selection) => model.getDecorationsInRange(selection).filter(isAddedPair))
+        .filter(({ range }) => range.startLineNumber === range.endLineNumber);
+      model.deltaDecorations([], pairs);
+    });
+    onDidType((typed) => {
+      const model = widget.getModel() as Bracketed | null;
+      if (!model || !/^[\])}/]$/.test(typed)) return;
+      const added = (widget.getSelections() ?? []).flatMap(
+        (selection) => addedEnd(model, selection.getPosition(), typed) ?? [],
+      );
+      if (added.length === 0) return;
+      // Undo takes back both at once.
+      widget.popUndoStop();
+      widget.executeEdits(
+        "endOnce",
+        added.map((range) => ({ range, text: null })),
+      );
+    });
+  });
+}

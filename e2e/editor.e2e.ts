@@ -196,6 +196,9 @@ it("puts no quote behind one that ends a string, or stands in it", async () => {
   for (const [name, typed] of [
     ["quoted.sh", `cd "$(dirname "$0")"\ntr -d '"' < a\n`],
     ["Quoted.java", `String all = "where name = '" + name + "'";\n`],
+    ["quoted.rs", `let marks = ['"', 'a'];\n`],
+    ["escaped.sh", `echo "\${name//\\"/}"\n`],
+    ["quoted.ts", `const marks = /["'(]/g;\n`],
     ["quoted.yml", `run: echo "a 'b"\nnote: 'say "c'\n`],
   ] as const) {
     const file = await openNew(name, "");

@@ -25,11 +25,21 @@ const WHOLE_STRING = /\\.|(["'`])(?:\\.|(?!\1)[^\\])*\1/g;
 /** Where a quote ends a string or belongs to it. Some languages call text without quotes a string as well. */
 function isQuoted(model: Editor.ITextModel, { lineNumber, column }: IPosition, before: string): boolean {
   const { tokenization } = model as Tokenized;
+  const unfinished = before.replace(WHOLE_STRING, "");
+  // After a backslash, or as a single letter, it is one anywhere.
   return (
-    tokenization.getTokenTypeIfInsertingCharacter(lineNumber, column, "a") === STRING &&
-    /["`]|(?<!\w)'/.test(before.replace(WHOLE_STRING, ""))
+    /(?:\\|(?<!\w)')$/.test(unfinished) ||
+    (tokenization.getTokenTypeIfInsertingCharacter(lineNumber, column, "a") === STRING &&
+      /["`]|(?<!\w)'/.test(unfinished))
   );
 }
+
+/** The widget knows a regular expression only once it has ended. No other slash stands behind these. */
+const OPEN_EXPRESSION = /(?:=>?|[(,:!&|?[]|\breturn)\s*\/(?![/*])(?:\\.|[^\\/])*$/;
+
+/** Brackets and quotes there are letters to be found, which needn't be in pairs. */
+const isInExpression = (model: Editor.ITextModel, before: string) =>
+  /^(?:type|java)script$/.test(model.getLanguageId()) && OPEN_EXPRESSION.test(before);
 
 /**
  * Brackets and quotes close as they are typed, but not right before code: whoever puts some around it closes them behind it.
@@ -42,7 +52,8 @@ export function closePairs({ editor }: CodeEditor): void {
       if (!model || !position || !OPENING.includes(browserEvent.key)) return;
       const line = model.getLineContent(position.lineNumber);
       const [before, after] = [line.slice(0, position.column - 1), line.slice(position.column - 1)];
-      const closes = ROOM.test(after) ? "always" : "beforeWhitespace";
+      const room = ROOM.test(after) ? "always" : "beforeWhitespace";
+      const closes = isInExpression(model, before) ? "never" : room;
       // The widget's own rule of the language knows words; "always" doesn't ask it.
       const closesQuotes = closes === "always" && followsWord(model, before) ? "languageDefined" : closes;
       widget.updateOptions({

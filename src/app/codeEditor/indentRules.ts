@@ -21,7 +21,7 @@ interface Returning {
 }
 
 /** As the widget numbers them. */
-const ACTION = { none: 0, indent: 1, outdent: 3 };
+const ACTION = { none: 0, indent: 1, indentOutdent: 2, outdent: 3 };
 
 /** Projects differ in where the first one stands; the others follow it. */
 const labels = (begins = /^\s*(?:case\b|default\s*:)/): IndentRules => ({
@@ -45,6 +45,28 @@ const PYTHON_BLOCK = /:\s*(?:#.*)?$/;
 export const isMakefile = (path: string) => /(?:^|\/)(?:(?:gnu)?makefile|[^/]*\.mk)$/i.test(path);
 /** Its commands follow, each after a tab. Names as ".PHONY" have none. */
 export const MAKE_TARGET = /^(?!\.[A-Z])[^\s#:=][^#:=]*::?(?![:=])/;
+
+/** The widget goes on with the lines of such comments in TypeScript only. */
+export const DOC_COMMENTED = "c cpp java kotlin objective-c php scala swift".split(" ");
+export const DOC_COMMENT: languages.IAutoClosingPairConditional = {
+  open: "/**",
+  close: " */",
+  notIn: ["string"],
+};
+const DOC_BEGINNING = /^\s*\/\*\*(?!\/)(?:[^*]|\*(?!\/))*$/;
+export const DOC_LINES: languages.OnEnterRule[] = [
+  {
+    beforeText: DOC_BEGINNING,
+    afterText: /^\s*\*\/$/,
+    action: { indentAction: ACTION.indentOutdent, appendText: " * " },
+  },
+  { beforeText: DOC_BEGINNING, action: { indentAction: ACTION.none, appendText: " * " } },
+  {
+    beforeText: /^(?:\t| {2})* \*(?: (?:[^*]|\*(?!\/))*)?$/,
+    action: { indentAction: ACTION.none, appendText: "* " },
+  },
+  { beforeText: /^(?:\t| {2})* \*\/\s*$/, action: { indentAction: ACTION.none, removeText: 1 } },
+];
 
 export const INDENT_RULES: Record<string, IndentRules> = {
   ...Object.fromEntries(

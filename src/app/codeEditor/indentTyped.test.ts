@@ -8,8 +8,8 @@ interface Tokenized extends Editor.ITextModel {
   tokenization: { forceTokenization(line: number): void };
 }
 
-/** The text that comes of its lines when they are typed without a blank before them. */
-async function typed(language: string, text: string, name = "a"): Promise<string> {
+/** What stands in the file after its lines were typed without a blank before them. */
+async function written(language: string, text: string, name = "a"): Promise<string> {
   const { editor, Uri } = await loadTestCodeEditor();
   const model = editor.createModel("", language, Uri.file(`/work/${name}`)) as Tokenized;
   const widget = editor.create(document.createElement("div"), { model });
@@ -18,12 +18,15 @@ async function typed(language: string, text: string, name = "a"): Promise<string
     model.tokenization.forceTokenization(model.getLineCount());
     widget.trigger("keyboard", "type", { text: letter });
   }
-  // Brackets close by themselves.
-  const written = model.getValue().slice(0, text.length);
+  const value = model.getValue();
   widget.dispose();
   model.dispose();
-  return written;
+  return value;
 }
+
+/** The same without what has closed by itself. */
+const typed = async (language: string, text: string, name?: string) =>
+  (await written(language, text, name)).slice(0, text.length);
 
 const SWITCH = `switch (x) {
   case 1:
@@ -116,6 +119,14 @@ end`,
 end`,
   ],
   [
+    "html",
+    `<form action="/light">
+  <a href="/lamp">
+    <img src="lamp.png">
+    <br>
+    Lamp`,
+  ],
+  [
     "yaml",
     `jobs:
   - with:
@@ -129,6 +140,12 @@ end`,
 ])("indents %s as it is typed", async (language, text) => {
   // The language's own rules come a moment later.
   await expect.poll(() => typed(language, text)).toBe(text);
+});
+
+test.each(["typescript", "java", "c", "php"])("goes on with the comments of %s", async (language) => {
+  const comment = "/**\n * Lights.\n * Brightly.\n */";
+  const start = language === "php" ? "<?php\n" : "";
+  await expect.poll(() => written(language, `${start}/**\nLights.\nBrightly.`)).toBe(start + comment);
 });
 
 test("puts a tab before the commands of a Makefile", async () => {

@@ -1,10 +1,22 @@
 import type { editor as Editor, languages as Languages } from "monaco-editor";
-import { INDENT_RULES, type IndentRules, isMakefile, MAKE_TARGET } from "./indentRules.ts";
+import {
+  DOC_COMMENT,
+  DOC_COMMENTED,
+  DOC_LINES,
+  INDENT_RULES,
+  type IndentRules,
+  isMakefile,
+  MAKE_TARGET,
+} from "./indentRules.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 import type { Typing } from "./typing.ts";
 
-/** At the end of a line that begins with it, or after its attributes on lines of their own. An arrow ends no tag. */
-const OPENING_TAG = /^\s*(?:return\s+)?(?:<[\w:.-]*(?:\s(?:[^<>]|=>)*)?(?<![/=]))?>$/;
+/**
+ * At the end of a line that begins with it, or after its attributes on lines of their own. An arrow ends no tag, and some
+ * tags have nothing in them.
+ */
+const OPENING_TAG =
+  /^\s*(?:return\s+)?(?:<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)[\w:.-]*(?:\s(?:[^<>]|=>)*)?(?<![/=]))?>$/;
 const CLOSING_TAG = /^\s*<\/([\w:.-]*)>$/;
 
 /** What stands before the line in which the tag begins that is closed at the end of this text. */
@@ -96,13 +108,19 @@ export function indentTyped({ editor, languages }: CodeEditor): void {
   ];
   const configureAll: typeof configure = (language, configuration) => {
     const { opens, onEnter = [] } = INDENT_RULES[language] ?? {};
+    const isDocumented = DOC_COMMENTED.includes(language);
     const onEnterRules = [
       ...onEnter,
       ...(opens ? [{ beforeText: opens, action: { indentAction: Indent } }] : []),
+      ...(isDocumented ? DOC_LINES : []),
       ...(configuration.onEnterRules ?? []),
-      ...(/^(type|java)script$/.test(language) ? tags : []),
+      ...(/^(?:typescript|javascript|html|handlebars|razor)$/.test(language) ? tags : []),
     ];
-    return configure(language, onEnterRules.length > 0 ? { ...configuration, onEnterRules } : configuration);
+    return configure(language, {
+      ...configuration,
+      ...(onEnterRules.length > 0 && { onEnterRules }),
+      ...(isDocumented && { autoClosingPairs: [...(configuration.autoClosingPairs ?? []), DOC_COMMENT] }),
+    });
   };
   Object.assign(languages, { setLanguageConfiguration: configureAll });
   editor.onDidCreateEditor(followTyping);

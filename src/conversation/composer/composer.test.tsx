@@ -94,6 +94,12 @@ describe("a new agent", () => {
     expect(field().value).toBe("half a goal");
   });
 
+  test("takes the keys as soon as a new agent is asked for", () => {
+    field().blur();
+    act(() => publishComposerCommand({ type: "new-agent" }));
+    expect(document.activeElement).toBe(field());
+  });
+
   test("keeps its mode with its text, and no longer", async () => {
     const comeBack = () => {
       cleanup();

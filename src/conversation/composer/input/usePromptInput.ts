@@ -5,7 +5,7 @@ import {
   useComposerAutocomplete,
 } from "../../../agents/commands/index.ts";
 import { isFocusLost } from "../../../app/lostFocus.ts";
-import { focusNextFrame } from "../../../app/popup/dismiss.ts";
+import { focusNextFrame, isCoveredByDialog } from "../../../app/popup/dismiss.ts";
 import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
@@ -96,12 +96,15 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     show(next);
   };
   const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root, commands });
-  const focusEnd = () =>
+  const focusEnd = () => {
+    // The next letter may come before the next frame.
+    if (!isCoveredByDialog()) field.current?.focus();
     focusNextFrame(() => {
       const { length } = current.current;
       field.current?.focus();
       field.current?.setSelectionRange(length, length);
     });
+  };
 
   const writeAndFocus = (next: string) => {
     write(next);

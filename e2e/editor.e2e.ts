@@ -501,6 +501,22 @@ it("brings back the folder as it was at a checkpoint", async () => {
   await app.page.waitForSelector(".cps", { hidden: true });
 });
 
+it("lets whoever asks for a new agent type on at once", async () => {
+  const file = await openNew("mine.txt", "mine\n");
+  await keys("Control", "n");
+  await type("Light it");
+  expect(await app.page.$eval(".composer-text:focus", (field) => (field as HTMLTextAreaElement).value)).toBe(
+    "Light it",
+  );
+  await keys("Control", "a");
+  await keys("Backspace");
+  await press("Editor View");
+  expect(await readFile(file, "utf8")).toBe("mine\n");
+  await inView("mine.txt");
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("takes an editor's keys, and closes no window with a command at work", async () => {
   const { page, shell } = app;
   const isShown = (selector: string) => page.$eval(selector, (part) => part.checkVisibility());

@@ -1,5 +1,8 @@
 import { useEffect } from "react";
 import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
+import { isMac } from "../../lib/keyNames.ts";
+import { requestNewAgent } from "../../services/buses.ts";
+import { isVimMode } from "../../services/settings/vimMode.ts";
 import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane } from "./editorPanes.ts";
 
@@ -56,6 +59,8 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
         p: latest.current.openFiles,
         "shift+p": latest.current.openCommands,
         w: closeActiveTab,
+        // The menu's own key goes by way of the shell: letters typed meanwhile would end up in the code.
+        n: (event.metaKey || !isMac()) && !isVimMode() && (() => requestNewAgent()),
         tab: () => stepEditorTab(1),
         "shift+tab": () => stepEditorTab(-1),
         b: () => togglePane("sideBar"),

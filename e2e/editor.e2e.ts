@@ -306,27 +306,41 @@ it("takes what is typed as soon as a new file has its name, indented as the proj
   await rm(settings);
 });
 
-it("keeps what is typed while a new file is made, however long that takes", async () => {
+it("keeps what is typed while a file is made or renamed, however long that takes", async () => {
   const usual = await app.page.evaluateHandle(() => window.fetch);
   await app.page.evaluate((fetchNow) => {
     const late = () => new Promise((resolve) => setTimeout(resolve, 500));
     window.fetch = (...asked) => late().then(() => fetchNow(...asked));
   }, usual);
+  /** As fingers do: no key is down between two letters. */
+  const typeSlowly = async (text: string) => {
+    for (const letter of text) {
+      await type(letter);
+      await new Promise((resolve) => setTimeout(resolve, 60));
+    }
+  };
+  const textOf = (name: string) => readFile(path.join(project, name), "utf8").catch(() => null);
   await press("New File");
   await app.page.waitForSelector(".fx-naming input:focus");
   const typed = "const on = 1;\nconst off = 0;\n";
-  // As fingers do: no key is down between two letters.
-  for (const letter of `late.ts\n${typed}`) {
-    await type(letter);
-    await new Promise((resolve) => setTimeout(resolve, 60));
-  }
-  const file = path.join(project, "late.ts");
-  await soon(() => readFile(file, "utf8").catch(() => null)).toBe(typed);
+  await typeSlowly(`late.ts\n${typed}`);
+  await soon(() => textOf("late.ts")).toBe(typed);
+
+  await keys("Control", "Shift", "e");
+  await app.page.waitForSelector(".fx-tree:focus");
+  await keys("F2");
+  await app.page.waitForSelector(".fx-tree input:focus");
+  await keys("Control", "a");
+  await type("later.ts\n");
+  await app.page.click(".epane .view-lines");
+  const more = "const dim = 2;\nconst dark = 3;\nconst out = 4;\n";
+  await typeSlowly(more);
+  await soon(() => textOf("later.ts")).toBe(typed + more);
   await app.page.evaluate((fetchNow) => {
     window.fetch = fetchNow;
   }, usual);
   await keys("Control", "w");
-  await rm(file);
+  await rm(path.join(project, "later.ts"));
 });
 
 it("says why a text can't be formatted, and why a name can't be changed", async () => {

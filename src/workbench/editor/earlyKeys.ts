@@ -19,8 +19,8 @@ export function keepEarlyKey(
   event.preventDefault();
 }
 
-/** A file that is being made has no view yet: until then the keys must meet nothing. */
-export function expectNewFile(): void {
+/** A file that is being made or has moved has no view yet: until then the keys must meet nothing. */
+export function expectText(): void {
   dropEarlyKeys();
   isMaking = true;
   awaitSuccessor();

@@ -1,13 +1,22 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
+import { onFileMove, placeAfterMove } from "../../app/documents/fileMoves.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
+import { expectText } from "../editor/earlyKeys.ts";
 import { FileView } from "../editor/FileView.tsx";
 import type { RepositoryOf } from "../editor/useRepositories.ts";
-import { getEditorView, keepOnlyEditorTabs, onEditorViewChange, openEditorTab } from "./editorTabs.ts";
+import {
+  getEditorView,
+  goOnAt,
+  keepOnlyEditorTabs,
+  onEditorViewChange,
+  openEditorTab,
+} from "./editorTabs.ts";
 import { ProblemsList } from "./ProblemsList.tsx";
 import { StatusBar } from "./StatusBar.tsx";
 import { TabStrip } from "./TabStrip.tsx";
@@ -30,6 +39,7 @@ export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps)
   const problems = useProblems(widget);
   const [problemsOpen, setProblemsOpen] = useState(false);
   useTabKeys(shown);
+  useCaretAfterMove(widget, active);
   if (!active)
     return (
       <section className="epane" aria-label="Editor">
@@ -92,6 +102,22 @@ function Breadcrumbs({ path }: { path: string }) {
         </span>
       ))}
     </div>
+  );
+}
+
+/** A file that has moved is opened anew. Whoever is writing in it writes on, where they were. */
+function useCaretAfterMove(widget: editor.IStandaloneCodeEditor | null, active: FilePlace | null): void {
+  useEffect(
+    () =>
+      onFileMove((move) => {
+        const next = active && placeAfterMove(active, move);
+        const caret = widget?.getPosition();
+        if (!next || next === active || !caret) return;
+        const isWriting = widget?.hasTextFocus();
+        if (isWriting) expectText();
+        goOnAt(caret, isWriting);
+      }),
+    [widget, active],
   );
 }
 

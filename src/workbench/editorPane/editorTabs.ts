@@ -1,5 +1,6 @@
 /** The files that are open in the editor layout, for as long as the window lives and for the next start. */
 
+import type { IPosition } from "monaco-editor";
 import { onFileMove, placeAfterMove, placesAfterMove } from "../../app/documents/fileMoves.ts";
 import { placeOfFile, wholeRoot } from "../../app/documents/filePlaces.ts";
 import type { FilePlace } from "../../app/documents/textDocument.ts";
@@ -60,6 +61,10 @@ export function openEditorTab(path: string, root = "", line?: number, column?: n
 
 /** The user goes on in its text, where they were. */
 export const enterEditorTab = (file: FilePlace): void => view.set((now) => openTab(now, file, revealAt()));
+
+/** The shown file's text is about to come anew. */
+export const goOnAt = ({ lineNumber, column }: IPosition, takesKeys = false): void =>
+  view.set({ reveal: { ...revealAt(lineNumber, column), ...(!takesKeys && AT_START) } });
 
 /** Shows it, while the keys stay where they are. */
 export const lookAtFile = (file: FilePlace): void => view.set((now) => openTab(now, file));

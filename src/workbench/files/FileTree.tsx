@@ -9,7 +9,7 @@ import { isCodeFile } from "../../lib/fileKind.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { baseName, joinPath, parentPath } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { dropEarlyKeys, expectNewFile } from "../editor/earlyKeys.ts";
+import { dropEarlyKeys, expectText } from "../editor/earlyKeys.ts";
 import type { FileExplorerProps } from "./FileExplorer.tsx";
 import { confirmDelete, FileMenu, type FileMenuActions, pasteTaken, takeEntry } from "./FileMenu.tsx";
 import { FileTreeRow } from "./FileTreeRow.tsx";
@@ -83,7 +83,7 @@ export function FileTree(props: FileTreeProps) {
     const goOn = () => isByKey && scroller.current?.focus();
     const isNewText = naming.what === "file" && name !== null && isCodeFile(name);
     if (!isNewText) goOn();
-    else if (isByKey) expectNewFile();
+    else if (isByKey) expectText();
     setNaming(null);
     if (name === null) return;
     const choose = async (path: string) => {

@@ -566,6 +566,10 @@ it("starts again with the files that were open, and with what was not saved", as
   await type("// not saved");
   await app.page.waitForSelector(".etab .fview-dirty");
   const before = await tabs();
+  const wish = ".iedit input:focus";
+  await keys("Control", "k");
+  await app.page.waitForSelector(wish);
+  await type("dim it");
 
   await app.stop();
   app = await startTarnwick({ home, env });
@@ -574,6 +578,10 @@ it("starts again with the files that were open, and with what was not saved", as
   const shown = () => app.page.$eval(".epane .view-lines", (lines) => lines.textContent ?? "");
   await soon(shown).toMatch(/not\ssaved/);
   expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
+  await inEditor();
+  await keys("Control", "k");
+  await app.page.waitForSelector(wish);
+  expect(await app.page.$eval(wish, (field) => (field as HTMLInputElement).value)).toBe("dim it");
 });
 
 const inView = (name: string) =>

@@ -4,9 +4,11 @@ import { Button } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { replaceText, type TextDocument } from "../../app/documents/textDocument.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { mergeText } from "../../lib/mergeText.ts";
 import { baseName } from "../../lib/paths.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
 import { type EditedPart, type Proposal, partOf, proposeEdit, wholeText } from "./proposeEdit.ts";
 import { ReviewPane } from "./ReviewPane.tsx";
 import type { ReviewEditor } from "./reviewEditor.ts";
@@ -24,11 +26,11 @@ interface InlineEditProps {
 }
 
 /** The user says what to change; the answer is shown while it is written, and decided on change by change. */
-export function InlineEdit({ document, range, hidden, onReview, onClose }: InlineEditProps) {
-  const { path } = document.place;
+export function InlineEdit({ document, range, hidden, onReview, ...props }: InlineEditProps) {
+  const { path, root } = document.place;
   const [part, setPart] = useState(() => partOf(document.model, range));
   const field = useRef<HTMLInputElement>(null);
-  const [instruction, setInstruction] = useState("");
+  const [instruction, setInstruction] = useDraft(`change to ${absolutePathOf({ path }, root)}`, "");
   const [proposal, setProposal] = useState<Proposal | null>(null);
   const [problem, setProblem] = useState("");
   const [request, setRequest] = useState<AbortController | null>(null);
@@ -42,6 +44,10 @@ export function InlineEdit({ document, range, hidden, onReview, onClose }: Inlin
     field.current?.focus();
   }, [document, range, isAsking]);
 
+  const onClose = () => {
+    setInstruction("");
+    props.onClose();
+  };
   const start = async () => {
     if (!instruction.trim() || request) return;
     const own = new AbortController();

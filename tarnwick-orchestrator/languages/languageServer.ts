@@ -87,6 +87,7 @@ const UNKNOWN_NAME = 2304;
 const FOUND_AT_START = /\/(?:bin\/python3|pyrightconfig\.json)$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
+const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
 /** As long as somebody waits for a new name. */
@@ -350,19 +351,19 @@ export class LanguageServer {
     await told;
   }
 
-  /** Open texts whose files had been gone. */
+  /** Open texts whose files, or project, may be back. */
   #findBack(changes: FileEvent[]): [string, OpenText][] {
-    const back: [string, OpenText][] = [];
+    const texts = [...this.#texts];
+    const present = new Set<string>();
     for (const { uri, type } of changes) {
-      const known = this.#texts.get(uri);
-      if (type === FileChangeType.Deleted) {
-        for (const [other, text] of this.#texts)
+      if (type !== FileChangeType.Deleted) present.add(uri);
+      else
+        for (const [other, text] of texts)
           if (other === uri || other.startsWith(`${uri}/`)) text.isMissing = true;
-      } else if (known?.isMissing) {
-        known.isMissing = false;
-        back.push([uri, known]);
-      }
     }
+    const isProjectBack = [...present].some((uri) => SCRIPT_PROJECT.test(uri));
+    const back = texts.filter(([uri, text]) => isProjectBack || (text.isMissing && present.has(uri)));
+    for (const [uri, text] of back) text.isMissing &&= !present.has(uri);
     return back;
   }
 

@@ -20,6 +20,7 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
+import { LanguageServer } from "./languageServer.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
@@ -769,6 +770,30 @@ test("the project's compiler finds a file again that was gone while an editor ha
   await codes("lamp.ts");
   writeFileSync(path.join(project, "lamp.ts"), texts["lamp.ts"]);
   await expect.poll(() => codes("user.ts")).toEqual([]);
+});
+
+test("an older compiler, which gives the project up when git replaces its settings, is shown the texts anew", async () => {
+  const [project, heardFile] = ["given-up", "given-up-heard"].map((name) =>
+    path.join(folders.base, name),
+  ) as [string, string];
+  mkdirSync(project);
+  const program = {
+    command: process.execPath,
+    args: ["-e", BUILDING_SERVER.replace(/^#!.*/, "")],
+    env: { HEARD: heardFile },
+    overlooksOpenTexts: true,
+  };
+  const events = { onEnd: () => {}, onNews: () => {}, mayRead: async () => true };
+  const server = new LanguageServer("typescript", program, project, events);
+  onTestFinished(() => server.stop());
+  const write = (name: string) => writeFileSync(path.join(project, name), "{}");
+  write("lamp.ts");
+  await server.hover({ file: path.join(project, "lamp.ts"), text: "{}", line: 0, character: 0 });
+  const heard = () => readFileSync(heardFile, "utf8");
+  write("other.json");
+  await expect.poll(heard).toMatch(/other.json $/);
+  write("tsconfig.json");
+  await expect.poll(heard).toMatch(/other.json read:lamp.ts tsconfig.json $/);
 });
 
 test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {

@@ -28,7 +28,10 @@ export interface ServerCommand {
   projectFiles?: string[];
   /** For a server that hears nothing of some files that others import: the settings that leave them out. */
   settingsLeavingOut?(root: string): string[];
-  /** A file that comes back while its text is open stays missing for the files that import it. */
+  /**
+   * For a server that goes by what was there when a text was opened: when the file comes back, those that import it still
+   * miss it, and some versions miss the project's settings as soon as git has replaced them.
+   */
   overlooksOpenTexts?: boolean;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;

@@ -292,6 +292,11 @@ it("takes what is typed as soon as a new file has its name, indented as the proj
   await writeFile(settings, "[*]\nindent_style = tab\n");
   for (const [name, typed, whole] of [
     ["born.ts", "{\nlight();", "{\n\tlight();\n}"],
+    // The first ones of their languages.
+    ["born.scss", "a {\nb {", "a {\n\tb {}\n}"],
+    ["born.md", "It's on", "It's on"],
+    ["born.json", "{\n[1", "{\n\t[1]\n}"],
+    ["born.toml", "a = [\n1", "a = [\n\t1\n]"],
     // Tabs would break this one.
     ["born.yml", "on:\npush:", "on:\n  push:"],
   ] as const) {

@@ -1,5 +1,6 @@
 import type { editor as Editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "./loadCodeEditor.ts";
+import type { Typing } from "./typing.ts";
 
 /** Languages that put letters before a string, as in f"…", and what they put there. */
 const PREFIXING = ["python", "c", "cpp", "rust", "scala", "sql", "mysql", "pgsql"];
@@ -47,9 +48,9 @@ const isInExpression = (model: Editor.ITextModel, before: string) =>
  */
 export function closePairs({ editor }: CodeEditor): void {
   editor.onDidCreateEditor((widget) => {
-    widget.onKeyDown(({ browserEvent }) => {
+    const decide = (key: string) => {
       const [model, position] = [widget.getModel(), widget.getPosition()];
-      if (!model || !position || !OPENING.includes(browserEvent.key)) return;
+      if (!model || !position || !OPENING.includes(key)) return;
       const line = model.getLineContent(position.lineNumber);
       const [before, after] = [line.slice(0, position.column - 1), line.slice(position.column - 1)];
       const room = ROOM.test(after) ? "always" : "beforeWhitespace";
@@ -60,6 +61,9 @@ export function closePairs({ editor }: CodeEditor): void {
         autoClosingBrackets: closes,
         autoClosingQuotes: isQuoted(model, position, before) ? "never" : closesQuotes,
       });
-    });
+    };
+    (widget as typeof widget & Typing).onWillType(decide);
+    // With it a letter begins that is typed in two steps.
+    widget.onKeyDown(({ browserEvent: { key } }) => key === "Dead" && decide(key));
   });
 }

@@ -1,12 +1,6 @@
 // @vitest-environment jsdom
-import type { editor as Editor } from "monaco-editor";
 import { expect, test } from "vitest";
 import { loadTestCodeEditor } from "./testing/codeEditor.ts";
-
-/** What the widget's own types leave out. */
-interface Tokenized extends Editor.ITextModel {
-  tokenization: { forceTokenization(line: number): void };
-}
 
 /** The text after somebody has typed at the beginning of each of its lines. Nothing is added to what is pasted. */
 async function typed(
@@ -18,11 +12,7 @@ async function typed(
   const model = editor.createModel(lines, language);
   const widget = editor.create(document.createElement("div"), { model, autoClosingBrackets: "always" });
   widget.setSelections(lines.split("\n").map((_, line) => new Selection(line + 1, 1, line + 1, 1)));
-  const type = (letter: string) => {
-    // As each key does in the application.
-    (model as Tokenized).tokenization.forceTokenization(model.getLineCount());
-    widget.trigger("keyboard", "type", { text: letter });
-  };
+  const type = (letter: string) => widget.trigger("keyboard", "type", { text: letter });
   [...text].forEach(type);
   widget.trigger("keyboard", "paste", { text: pasted });
   [...more].forEach(type);

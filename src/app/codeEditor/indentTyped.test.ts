@@ -1,23 +1,14 @@
 // @vitest-environment jsdom
-import type { editor as Editor } from "monaco-editor";
 import { expect, test } from "vitest";
 import { loadTestCodeEditor } from "./testing/codeEditor.ts";
-
-/** What the widget's own types leave out: it indents only lines that it has read, and reads them in idle time. */
-interface Tokenized extends Editor.ITextModel {
-  tokenization: { forceTokenization(line: number): void };
-}
 
 /** What stands in the file after its lines were typed without a blank before them. */
 async function written(language: string, text: string, name = "a"): Promise<string> {
   const { editor, Uri } = await loadTestCodeEditor();
-  const model = editor.createModel("", language, Uri.file(`/work/${name}`)) as Tokenized;
+  const model = editor.createModel("", language, Uri.file(`/work/${name}`));
   const widget = editor.create(document.createElement("div"), { model });
   model.updateOptions({ tabSize: 2, insertSpaces: name !== "Makefile" });
-  for (const letter of text.replace(/^\s+/gm, "")) {
-    model.tokenization.forceTokenization(model.getLineCount());
-    widget.trigger("keyboard", "type", { text: letter });
-  }
+  for (const letter of text.replace(/^\s+/gm, "")) widget.trigger("keyboard", "type", { text: letter });
   const value = model.getValue();
   widget.dispose();
   model.dispose();

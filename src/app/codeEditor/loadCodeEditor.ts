@@ -35,7 +35,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   keepTypedWords(editor);
   knowTypedLines(editor);
   indentTyped(editor);
-  nameComments(editor);
+  describeLanguages(editor);
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);
@@ -55,11 +55,19 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
   }
 }
 
-/** The widget knows how comments begin in all other languages, and comments no line where it doesn't. */
-function nameComments({ languages }: CodeEditor): void {
+/** The widget knows these of all other languages, and comments no line and closes no bracket where it doesn't. */
+function describeLanguages({ languages }: CodeEditor): void {
+  const comments = { lineComment: "#" };
+  languages.setLanguageConfiguration("dockerfile", { comments });
   languages.register({ id: "toml" });
-  for (const language of ["dockerfile", "toml"])
-    languages.setLanguageConfiguration(language, { comments: { lineComment: "#" } });
+  const pairs = ["[]", "{}", '""', "''"].map(([open = "", close = ""]) => ({ open, close }));
+  const brackets: [string, string][] = [
+    ["[", "]"],
+    ["{", "}"],
+  ];
+  languages.setLanguageConfiguration("toml", { comments, brackets, autoClosingPairs: pairs });
+  // It knows JSON only once its checks are there, seconds after the first letters.
+  languages.setLanguageConfiguration("json", { brackets, autoClosingPairs: pairs.slice(0, 3) });
 }
 
 /** Spelled out for the bundler, which makes a file of each. */

@@ -7,6 +7,7 @@ import { readFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
+import { knowLanguage } from "../codeEditor/knowTypedLines.ts";
 import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { onFileMove, placeAfterMove } from "./fileMoves.ts";
 import { type FilePlace, TextDocument } from "./textDocument.ts";
@@ -37,10 +38,11 @@ onEditorSettingsChange((settings) => {
 });
 
 async function readDocument(place: FilePlace): Promise<TextDocument> {
-  const document = await TextDocument.open(place, await loadCodeEditor());
+  const codeEditor = await loadCodeEditor();
+  const document = await TextDocument.open(place, codeEditor);
   const indentation = applyIndentation(document.model, place);
   // Whoever opens an empty file begins to write it, and it has no lines yet that show how.
-  if (!document.text) await indentation;
+  if (!document.text) await Promise.all([indentation, knowLanguage(codeEditor, document.model)]);
   return document;
 }
 

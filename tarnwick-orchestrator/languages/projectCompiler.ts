@@ -68,13 +68,14 @@ if (/[/\\\\]lib[/\\\\]tsserver\\.js$/.test(program)) {
 
 export function projectCompilerCommand({ program }: ProjectCompiler): ServerCommand {
   const bridge = createRequire(import.meta.url).resolve("typescript-language-server/lib/cli.mjs");
-  const { NODE_OPTIONS: users } = commandEnvironment();
+  // Before 5.4.4 it watches by itself, and by default loses each file that git or an editor replaces.
+  const { NODE_OPTIONS: users, TSC_WATCHFILE = "UseFsEventsOnParentDirectory" } = commandEnvironment();
   const guard = `--import=data:text/javascript,${encodeURIComponent(LOAD_ONLY_ITSELF)}`;
   return {
     command: process.execPath,
     args: [bridge, "--stdio"],
     parts: path.dirname(program),
-    env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" ") },
+    env: { NODE_OPTIONS: [users, guard].filter(Boolean).join(" "), TSC_WATCHFILE },
     options: {
       tsserver: {
         path: program,

@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { Dialog, ElementHandle } from "puppeteer-core";
+import type { CDPSession, Dialog, ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import {
@@ -668,6 +668,18 @@ it("loads pages again after one that computes without end", async () => {
   await expect.poll(() => frame?.title()).not.toBe("stuck");
   await frame?.waitForSelector("h1");
   expect(await other?.evaluate(() => 1)).toBe(1);
+});
+
+it("loads pages again after one that has crashed", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const frame = await openInTab(address);
+  if (!frame) throw new Error("There is no page.");
+  // Never answered: the process is gone by then.
+  void (Reflect.get(frame, "client") as CDPSession).send("Page.crash").catch(() => {});
+  await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
+  await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+  await openInTab(address);
 });
 
 it("loads a page anew when its address is entered again", async () => {

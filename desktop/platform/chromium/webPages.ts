@@ -251,8 +251,10 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
           () => true,
           () => true,
         );
-        if (!(await answerWithin(ANSWER_MS, answer, false)))
-          await session.send("Runtime.terminateExecution").catch(() => {});
+        if (await answerWithin(ANSWER_MS, answer, false)) return;
+        const end = session.send("Runtime.terminateExecution").catch(() => {});
+        // A page that has crashed never answers.
+        await answerWithin(ANSWER_MS, end, undefined);
       });
       await Promise.all(ending);
     },

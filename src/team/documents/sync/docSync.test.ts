@@ -121,6 +121,21 @@ test.each([
   },
 );
 
+test("what is written while no answer comes outlives a window that is killed", async () => {
+  const { id } = await createDoc("Killed");
+  const killed = await openDoc(id);
+  const online = network;
+  let answer = () => {};
+  network = () => new Promise((resolve) => (answer = resolve));
+  write(killed, () => "first");
+  write(killed, (text) => `${text}, second`);
+  await vi.waitFor(() => expect(Object.keys(localStorage).join()).toContain(id));
+  network = online;
+  const next = await openDoc(id);
+  expect(next.text.toString()).toBe("first, second");
+  answer();
+});
+
 test("a poll brings a new title, and an error is over with the next success", async () => {
   const { id } = await createDoc("Old");
   const sync = await openDoc(id);

@@ -11,6 +11,8 @@ export const LOCAL = "local";
 const REMOTE = "remote";
 
 const PATIENCE_MS = 60_000;
+/** Whoever writes while no answer comes must not lose more than this when the window is killed. */
+const KEEP_MS = 500;
 
 /**
  * One open document. Everybody's copy takes all changes in any order and ends with the same text, so this one only
@@ -33,6 +35,7 @@ export class DocSync {
   #sending: Promise<boolean> | null = null;
   #polling = false;
   #timer: ReturnType<typeof setInterval> | undefined;
+  #keeping: ReturnType<typeof setTimeout> | undefined;
   #closed = false;
   readonly #kept: KeptChanges;
   readonly #failures: { send?: unknown; poll?: unknown } = {};
@@ -43,6 +46,7 @@ export class DocSync {
     this.doc.on("update", (update: Uint8Array, origin: unknown) => {
       if (origin === REMOTE || this.#closed) return;
       this.#pending.push(update);
+      this.#keeping ??= setTimeout(this.#keepUnsent, KEEP_MS);
       void this.flush();
     });
   }
@@ -126,6 +130,8 @@ export class DocSync {
 
   /** Also what is on its way: the window may be gone before it has arrived. */
   readonly #keepUnsent = () => {
+    clearTimeout(this.#keeping);
+    this.#keeping = undefined;
     if (this.#pending.length > 0) this.#kept.replace(Y.mergeUpdates(this.#pending));
   };
 

@@ -26,7 +26,7 @@ export interface AutosaveOptions {
   startSaving(): Promise<void>;
   /** Waits for what others did until now; answers whether it is all here. */
   catchUp(): Promise<boolean>;
-  /** Notes on this computer what couldn't be stored since this board, for the next opening; null when all is stored. */
+  /** Notes on this computer what isn't stored since this board, for the next opening; null when all is stored. */
   keep(stored: BoardContent | null): void;
   /** Null when a save has worked. */
   onError(error: unknown): void;
@@ -63,6 +63,8 @@ export function createAutosave(options: AutosaveOptions) {
   }
 
   function store(): Promise<void> {
+    // Whoever kills the window doesn't wait for the answer, and an earlier write may still be without one.
+    if (is("dirty")) keep(stored);
     running ??= storeNow().finally(() => {
       running = null;
     });

@@ -141,6 +141,20 @@ test("what couldn't be stored is there when the board is opened again, once", as
   expect((await open(ada, id)).document.layers()).toEqual([]);
 });
 
+test("what is drawn while no answer comes outlives a window that is killed", async () => {
+  const id = await newBoard();
+  const killed = openBoardSession(await getBoard(id));
+  onTestFinished(killed.saving.stop);
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", () => new Promise(() => {}));
+  const drawn = [add(killed)];
+  await vi.waitFor(() => expect(killed.saving.get().save).toBe("saving"), 5000);
+  drawn.push(add(killed));
+  await vi.waitFor(() => expect(localStorage.getItem("tarnwick.drafts")).toContain(drawn[1]), 5000);
+  vi.stubGlobal("fetch", fetch);
+  expect(idsOf((await open(ada, id)).document.layers())).toEqual(drawn);
+});
+
 test("an alarm ends by itself once the live connection is there", async () => {
   const id = await newBoard();
   const [first, second] = [await open(ada, id), await open(ada, id)];

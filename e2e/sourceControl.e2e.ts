@@ -78,6 +78,18 @@ it("stages one of two parts and commits only that", async () => {
   expect(git("diff", "--shortstat")).toContain("1 insertion");
 });
 
+it("brings back the message that a generated one has replaced", async () => {
+  const field = 'aria/Commit message[role="textbox"]';
+  const text = () => app.page.$eval(field, (area) => (area as unknown as HTMLTextAreaElement).value);
+  await fillIn(app.page, field, "My own words");
+  await press("Generate commit message from staged changes (AI)");
+  await expect.poll(text).not.toBe("My own words");
+  await app.page.keyboard.down("Control");
+  await app.page.keyboard.press("z");
+  await app.page.keyboard.up("Control");
+  await expect.poll(text).toBe("My own words");
+});
+
 it("keeps a half written message when the window is loaded anew", async () => {
   const field = 'aria/Commit message[role="textbox"]';
   await fillIn(app.page, field, "Half a mes");

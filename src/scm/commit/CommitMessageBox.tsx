@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { showError } from "../../app/notices/notices.ts";
+import { typeOver } from "../../app/typeOver.ts";
 import { generateCommitMessage } from "../../services/git/commitMessage.ts";
 import { type Completion, completionPlace, createCompletions } from "./completions.ts";
 
@@ -51,6 +52,12 @@ export function CommitMessageBox(props: CommitMessageBoxProps) {
       field.current?.setSelectionRange(text.length, text.length);
     });
   };
+  /** The user may have written one themselves, and may be writing elsewhere by now. */
+  const replace = (message: string) => {
+    const { activeElement } = document;
+    if (!field.current?.value.trim() || !typeOver(field.current, message)) onChange(message);
+    if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
+  };
   const onKey = (event: KeyboardEvent) => {
     if (!list) return;
     const { items, selected } = list;
@@ -82,7 +89,7 @@ export function CommitMessageBox(props: CommitMessageBoxProps) {
         onKeyDown={onKey}
         onBlur={close}
       />
-      {showGenerate && <GenerateButton root={root} disabled={disabled} onWritten={onChange} />}
+      {showGenerate && <GenerateButton root={root} disabled={disabled} onWritten={replace} />}
       {list && (
         <div id={listId} className="commit-completions" role="listbox" aria-label="Completions">
           {list.items.map(({ insert: key, label, detail }, index) => (

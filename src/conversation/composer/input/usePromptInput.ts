@@ -6,6 +6,7 @@ import {
 } from "../../../agents/commands/index.ts";
 import { isFocusLost } from "../../../app/lostFocus.ts";
 import { focusNextFrame, isCoveredByDialog } from "../../../app/popup/dismiss.ts";
+import { typeOver } from "../../../app/typeOver.ts";
 import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
@@ -112,11 +113,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     focusEnd();
   };
   const type = (next: string, selected = "") => {
-    const area = field.current;
-    area?.focus();
-    area?.select();
-    // Only what the field itself puts in can be undone in it.
-    if (!document.execCommand?.("insertText", false, next)) write(next);
+    if (!typeOver(field.current, next)) write(next);
     completion.reset();
     focusNextFrame(() => {
       const start = selected ? next.indexOf(selected) : next.length;

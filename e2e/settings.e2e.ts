@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 const OTHER_EDITOR = {
   ".config/Code/User/settings.json":
@@ -91,6 +91,12 @@ it("brings settings and the theme across from another editor", async () => {
 });
 
 it("keeps everything over a restart, and the editor wears it", async () => {
+  const address = '.model-server [placeholder="https://api.example.com/v1"]';
+  await openSettings();
+  await press("Models");
+  await fillIn(app.page, address, "http://127.0.0.1:9/half");
+  await fillIn(app.page, ".model-server [type=password]", "sk-secret");
+  await closeSettings();
   await app.stop();
   app = await startTarnwick({ home });
   const { page } = app;
@@ -105,6 +111,12 @@ it("keeps everything over a restart, and the editor wears it", async () => {
       switches.map((element) => element.getAttribute("aria-checked")),
     ),
   ).toEqual(["true", "true", "false"]);
+  await press("Models");
+  await page.waitForSelector(address);
+  expect(await page.$eval(address, (field) => (field as HTMLInputElement).value)).toBe(
+    "http://127.0.0.1:9/half",
+  );
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("sk-secret");
   await closeSettings();
 
   await runCommand(page, "new editor tab");

@@ -3,12 +3,12 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { usePlace } from "../../app/usePlace.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { MediaServer } from "../../lib/models/records.ts";
 import { fetchMediaServer, saveMediaServer } from "../../services/controlPlane/mediaServer.ts";
 import { createPlace } from "../../services/places.ts";
 import { isPrice, priceIn } from "./priceText.ts";
+import { useServerDraft } from "./useServerDraft.ts";
 
 const KEYWORDS =
   "image picture photo design studio speech voice dall-e flux stable diffusion tts api key price";
@@ -43,28 +43,23 @@ function sourceOf({ name, is_practice, images, voice }: MediaServer): string {
   return `${[images[0], voice].filter(Boolean).join(" and ")} at ${name}`;
 }
 
-/** Not among the drafts, which are stored: it may hold a key. */
-const begun = createPlace<Record<
-  "url" | "key" | "image_model" | "voice_model" | "image_price" | "voice_price",
-  string
-> | null>(null);
+const typedKey = createPlace("");
 
 function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(server: MediaServer): void }) {
   const { busy, error, run } = useAction();
   const [isSaved, setIsSaved] = useState(false);
-  const [typed, setTyped] = usePlace(begun);
-  const fields = typed ?? {
+  const { fields, change, end } = useServerDraft("media server", typedKey, {
     url: server.url,
     key: "",
     image_model: server.image_model,
     voice_model: server.voice_model,
     image_price: String(server.image_price ?? ""),
     voice_price: String(server.voice_price ?? ""),
-  };
+  });
   const field = (name: keyof typeof fields) => ({
     value: fields[name],
     onChange: ({ target }: { target: HTMLInputElement }) => {
-      setTyped({ ...fields, [name]: target.value });
+      change({ [name]: target.value });
       setIsSaved(false);
     },
   });
@@ -75,8 +70,7 @@ function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(server: M
     const choice = { ...fields, ...prices, key: fields.key.trim() || undefined };
     const isDone = await run(async () => onSaved(await saveMediaServer(choice)));
     setIsSaved(isDone);
-    // Whoever writes on while it is being saved has begun the next change.
-    if (isDone && begun.get() === typed) setTyped(null);
+    if (isDone) end();
   };
   return (
     <form className="model-server is-media" onSubmit={(event) => void save(event)}>

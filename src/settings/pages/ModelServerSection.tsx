@@ -3,7 +3,6 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { usePlace } from "../../app/usePlace.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { ModelServer } from "../../lib/models/records.ts";
 import {
@@ -15,6 +14,7 @@ import { fetchModels } from "../../services/controlPlane/models.ts";
 import { ingestRemoteModelCatalog } from "../../services/models/index.ts";
 import { createPlace } from "../../services/places.ts";
 import { arePrices, ModelPriceFields, type PriceTexts, priceTexts, readPrice } from "./ModelPriceFields.tsx";
+import { useServerDraft } from "./useServerDraft.ts";
 
 const KEYWORDS =
   "connect model api key address url openai anthropic claude gpt gemini ollama lm studio vllm openrouter azure provider price cost budget";
@@ -55,22 +55,14 @@ interface ServerFormProps {
   onSaved(server: ModelServer): void;
 }
 
-interface Begun {
-  url: string;
-  key: string;
-  model: string;
-  /** null: as saved for the model. */
-  price: PriceTexts | null;
-}
-/** Not among the drafts, which are stored: it may hold a key. */
-const begun = createPlace<Begun | null>(null);
+const typedKey = createPlace("");
 
 function ServerForm({ server, onSaved }: ServerFormProps) {
   const list = useId();
-  const [typed, setTyped] = usePlace(begun);
-  const start = { url: server.url, key: "", model: server.model, price: null };
-  const { url, key, model, price: typedPrice } = typed ?? start;
-  const change = (fields: Partial<Begun>) => setTyped({ ...(begun.get() ?? start), ...fields });
+  /** No price: as saved for the model. */
+  const stored = { url: server.url, key: "", model: server.model, price: null as PriceTexts | null };
+  const { fields, change, end } = useServerDraft("model server", typedKey, stored);
+  const { url, key, model, price: typedPrice } = fields;
   const [models, setModels] = useState(server.url ? server.models : []);
   const answering = model.trim() || models[0] || "";
   const price = typedPrice ?? priceTexts(server.prices[answering]);
@@ -103,8 +95,7 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
       const saved = await saveModelServer(choice);
       onSaved(saved);
       setModels(saved.url ? saved.models : []);
-      // Whoever writes on while it is being saved has begun the next change.
-      if (begun.get() === typed) setTyped(null);
+      end();
       ingestRemoteModelCatalog(await fetchModels());
       if (!saved.url) return "Saved.";
       try {

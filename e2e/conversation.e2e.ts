@@ -206,3 +206,24 @@ it("outlives the window and the whole application", async () => {
   await say('say "after everything"');
   await shows(/after everything[\s\S]*after everything/);
 });
+
+it("hands the keys on to where the user writes next", async () => {
+  const { page } = app;
+  const field = (tile: string) => page.waitForSelector(`${tile} .composer textarea:focus`);
+  await say(GREETING);
+  await finished();
+  await press("Side");
+  await field(".tile[data-beside]");
+  await pressLast("Close this tile");
+  await field(".tile:not([data-beside])");
+  await press("Editor View");
+  await page.waitForSelector(".elayout .fx-tree");
+  // Where nothing was written yet, nothing is pressed either.
+  await page.keyboard.press("Space");
+  await page.locator(".fx-tree ::-p-text(a.txt)").click();
+  await page.waitForSelector(".fx-tree:focus");
+  await press("Agents View");
+  await field(".aw .tile");
+  await press("Editor View");
+  await page.waitForSelector(".fx-tree:focus");
+});

@@ -80,7 +80,8 @@ function moveOn(): void {
   else standInAt(place.hasGone ? place.element : place.element.parentElement);
 }
 
-function standInAt(element: HTMLElement | null): void {
+/** Keys go on from there, but press nothing. */
+export function standInAt(element: HTMLElement | null): void {
   if (!element) return;
   if (!element.hasAttribute("tabindex")) {
     element.tabIndex = -1;

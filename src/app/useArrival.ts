@@ -7,8 +7,9 @@ import { isFocusLost } from "./lostFocus.ts";
  */
 export function useArrival(start: RefObject<HTMLElement | null>, page: string | boolean = true): void {
   useEffect(() => {
-    if (!page) return;
-    if (isFocusLost() || document.activeElement?.closest("[hidden]"))
-      start.current?.focus({ preventScroll: true });
+    if (page && hasLeft()) start.current?.focus({ preventScroll: true });
   }, [start, page]);
 }
+
+/** The focus is nowhere, or still on the page before. */
+export const hasLeft = (): boolean => isFocusLost() || document.activeElement?.closest("[hidden]") != null;

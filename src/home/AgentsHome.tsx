@@ -3,6 +3,7 @@ import { useFleet } from "../agents/index.ts";
 import type { AgentSession } from "../agents/types.ts";
 import { showToast } from "../app/notices/notices.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { focusThread } from "../conversation/thread/focusThread.ts";
 import { useChatLookup, useGoalNudges, useSessionLoops } from "./automation/useAutomation.ts";
 import { HomeStart } from "./HomeStart.tsx";
 import type { HomeHost } from "./operations/homeHost.ts";
@@ -49,8 +50,10 @@ export function AgentsHome(props: AgentsHomeProps) {
       },
       close(id) {
         const { selected, panes, onSelect, onCloseSide } = latest.current;
-        if (id === selected) onSelect(panes[0] ?? null);
+        const next = id === selected ? (panes[0] ?? null) : selected;
+        if (id === selected) onSelect(next);
         else onCloseSide(id);
+        if (next) focusThread(next);
       },
       startSubSession(parent) {
         setSubSessionOf(parent);

@@ -4,7 +4,6 @@ import { loadSkills } from "../agents/rules/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useLatest } from "../app/popup/dismiss.ts";
-import { useArrival } from "../app/useArrival.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
@@ -40,6 +39,7 @@ import { Sidebar } from "./Sidebar.tsx";
 import { StartPage } from "./StartPage.tsx";
 import { closeSide, openToSide, selectThread } from "./tiles.ts";
 import { UpdatePill, UpdateToast, useUpdateNotice } from "./UpdateNotice.tsx";
+import { useComeBack } from "./useComeBack.ts";
 import { type Frame, useFrame } from "./useFrame.ts";
 import { useRepos } from "./useRepos.ts";
 import { useWindowKeys } from "./useWindowKeys.ts";
@@ -62,6 +62,10 @@ interface AgentsWindowProps {
   onLanguageModels(): void;
 }
 
+/** In the selected conversation, or for a new agent. One that still opens passes the keys on. */
+const NEXT_MESSAGE =
+  ".tile:not([data-beside]) :is(.composer textarea, .tile-closed), .home-start .composer textarea";
+
 /** The frame of the agents window: the sidebar, and one view at a time beside it. */
 export function AgentsWindow(props: AgentsWindowProps) {
   const { shown, paletteOpen, setPaletteOpen, onLanguageModels } = props;
@@ -74,8 +78,8 @@ export function AgentsWindow(props: AgentsWindowProps) {
     if (repo) selectRepo(repo.path);
     focusThread(id);
   };
-  const editorButton = useRef<HTMLButtonElement>(null);
-  useArrival(editorButton, shown);
+  const face = useRef<HTMLDivElement>(null);
+  useComeBack(face, shown, NEXT_MESSAGE);
   const frame = useFrame({ onThreadOpened: turnTo });
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();
@@ -102,7 +106,7 @@ export function AgentsWindow(props: AgentsWindowProps) {
 
   const Page = frame.view === "home" ? null : PAGES[frame.view];
   return (
-    <div className="aw" hidden={!shown}>
+    <div ref={face} className="aw" hidden={!shown}>
       {shown && !frame.collapsed && (
         <Sidebar
           frame={frame}
@@ -125,7 +129,6 @@ export function AgentsWindow(props: AgentsWindowProps) {
           )}
           <Button
             variant="quiet"
-            ref={editorButton}
             className="aw-editor-view"
             icon="code"
             data-tip={withKeyNames("Edit files yourself, with the agent beside them (⇧⌘A)")}

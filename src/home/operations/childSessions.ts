@@ -27,7 +27,7 @@ async function launchReader(
   mode: "ask" | "review",
   goal: string,
   options: Pick<AgentLaunchOptions, "displayGoal" | "title">,
-): Promise<void> {
+): Promise<string> {
   const { goal: prompt, agents } = buildAgentPlan(mode, goal);
   const id = await host.fleet.launch(prompt, {
     agents,
@@ -37,6 +37,7 @@ async function launchReader(
     ...childOptions(parent),
   });
   host.openToSide(id);
+  return id;
 }
 
 function sideChatPrompt(transcript: string, question: string): string {
@@ -51,8 +52,8 @@ function sideChatPrompt(transcript: string, question: string): string {
   ].join("\n");
 }
 
-/** Answers a question about a conversation without interrupting it. */
-export async function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<void> {
+/** Answers a question about a conversation without interrupting it; gives the id of the side chat. */
+export async function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<string> {
   if (text.trim()) await checkMessage(text, session);
   const question = text.trim() || "Summarise where the main conversation stands and what is still open.";
   return launchReader(
@@ -67,7 +68,7 @@ export async function startSideChat(host: HomeHost, session: AgentSession, text:
   );
 }
 
-export function findIssues(host: HomeHost, session: AgentSession): Promise<void> {
+export function findIssues(host: HomeHost, session: AgentSession): Promise<string> {
   const name = nameOf(session);
   const prompt = `Review the uncommitted changes in this working tree (\`git diff HEAD\` plus new untracked files) made by the session "${name}". Go through them line by line. Look for bugs, missed edge cases, security problems, broken error handling, behaviour changes the task did not ask for, and missing tests. Report each issue as \`path:line — severity (high/medium/low) — problem — suggested fix\`, most severe first. Say plainly if you find nothing. Do not edit any files.`;
   return launchReader(host, session, "review", prompt, {

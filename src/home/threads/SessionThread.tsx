@@ -3,11 +3,13 @@ import { bringBackWorktree } from "../../agents/fleet/clearUp.ts";
 import { sessionRoot } from "../../agents/fleet/requests.ts";
 import type { AgentSession, SessionHead } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { isFocusLost } from "../../app/lostFocus.ts";
 import { showError, showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useAwayHost } from "../../app/useHost.ts";
 import type { AgentThreadProps } from "../../conversation/state/types.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
+import { focusThread } from "../../conversation/thread/focusThread.ts";
 import { baseName } from "../../lib/paths.ts";
 import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
 import { exportChat } from "../operations/exportChat.ts";
@@ -85,7 +87,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       onRemoveQueued: (index) => host.fleet.removeQueued(id, index),
       onSteerQueued: (index) => host.fleet.steerQueued(id, index),
       onMultitaskQueued: () => run(splitQueuedMessages(host, now())),
-      onSideChat: (question) => run(startSideChat(host, now(), question)),
+      onSideChat: (question) => run(openSideChat(host, now(), question)),
       onFindIssues: () => run(findIssues(host, now())),
       onKeepCompared: () => keepCompared(host, now()),
       onCompact: () => run(compactAndTell(host, id)),
@@ -166,6 +168,13 @@ const TileControls = ({ isExpanded, onToggle, onClose }: TileControlsProps) => (
     <IconButton icon="x" label="Close this tile" onClick={onClose} />
   </>
 );
+
+/** Who brings no question along asks it there, unless they have begun to write elsewhere. */
+async function openSideChat(host: HomeHost, session: AgentSession, question: string): Promise<void> {
+  const pressed = document.activeElement;
+  const id = await startSideChat(host, session, question);
+  if (!question.trim() && (document.activeElement === pressed || isFocusLost())) focusThread(id);
+}
 
 async function compactAndTell(host: HomeHost, id: string): Promise<void> {
   const endNotice = showToast({ text: "Summarizing the conversation…", duration: 0 });

@@ -14,6 +14,7 @@ import {
   useWorkspaceRefresh,
 } from "../../workbench/editorParts.ts";
 import { getEditorView, onEditorViewChange } from "../../workbench/index.ts";
+import { useComeBack } from "../useComeBack.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
 import { fitPanes, getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
@@ -44,11 +45,13 @@ export function EditorLayout(props: EditorLayoutProps) {
   const { active } = useStored(onEditorViewChange, getEditorView);
   const isNarrow = useMatch(NARROW);
   useEffect(() => fitPanes(isNarrow), [isNarrow]);
+  const face = useRef<HTMLDivElement>(null);
+  useComeBack(face, shown);
   const terminal = useRef<HTMLDivElement>(null);
   useFocusBack(terminal, panes.terminal);
   const repositoryOf = useRepositories(refreshKey, active?.root);
   return (
-    <div className="elayout" hidden={!shown}>
+    <div ref={face} className="elayout" hidden={!shown}>
       <TitleBar
         shown={shown}
         onCheckpoints={() => setCheckpointsOpen(true)}

@@ -1,8 +1,6 @@
-import { useRef } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { showError } from "../../app/notices/notices.ts";
-import { useArrival } from "../../app/useArrival.ts";
 import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import { openFolder, rootDisplayName } from "../../services/repos/index.ts";
@@ -34,8 +32,6 @@ const TOGGLES: {
 export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarProps) {
   const panes = useStored(onEditorPanesChange, getEditorPanes);
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
-  const agentsButton = useRef<HTMLButtonElement>(null);
-  useArrival(agentsButton, shown);
   return (
     <header className="ebar window-drag">
       <img src="/logo.png" alt="Tarnwick" width="18" height="18" />
@@ -61,7 +57,6 @@ export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarPro
       ))}
       <span className="ebar-line" />
       <Button
-        ref={agentsButton}
         variant="quiet"
         data-tip={withKeyNames("Agents Window (⇧⌘A)")}
         onClick={() => showMainView("agents")}

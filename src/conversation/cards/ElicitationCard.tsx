@@ -3,7 +3,7 @@ import { Codicon } from "../../app/icons/Codicon.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { resolveMcpElicitation } from "../../services/mcp/index.ts";
 import type { ElicitCard } from "../rows/types.ts";
-import { useKeptState } from "../state/keptState.tsx";
+import { useKeptDraft, useKeptState } from "../state/keptState.tsx";
 import { ElicitationField } from "./ElicitationField.tsx";
 import { coerceElicitationContent, fieldsOf, initialValues } from "./elicitationContent.ts";
 
@@ -14,7 +14,8 @@ const OUTCOMES: Record<Action, string> = { accept: "Answered", decline: "Decline
 export function ElicitationCard({ card }: { card: ElicitCard }) {
   const { id, server, message, schema } = card;
   const fields = fieldsOf(schema);
-  const [values, setValues] = useKeptState("values", initialValues(fields));
+  const start = initialValues(fields);
+  const [values, setValues] = useKeptDraft(`values for ${id}`, start);
   const [sentAction, setSentAction] = useKeptState<Action | undefined>("sent", undefined);
   const { busy, error, run } = useAction();
   const action = card.resolved ?? sentAction;
@@ -25,6 +26,7 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
       const content = action === "accept" ? coerceElicitationContent(fields, values) : undefined;
       await resolveMcpElicitation(id, action, content);
       setSentAction(action);
+      setValues(start);
     });
   const isIncomplete = fields.some(({ name, required }) => required && !values[name]?.trim());
   return (

@@ -5,6 +5,7 @@
  * when it comes back, so it is kept with the thread, under the row's place in it.
  */
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from "react";
+import { useDraft } from "../../app/useDraft.ts";
 
 interface Place {
   values: Map<string, unknown>;
@@ -36,6 +37,12 @@ export function useKeptState<T>(name: string, initial: T): [value: T, set: (next
     },
     [place, key],
   );
+  return [value, set];
+}
+
+/** The same for what the user writes: that outlives the thread and the window as well. */
+export function useKeptDraft<T>(name: string, initial: T): [value: T, set: (next: T) => void] {
+  const [value, set] = useDraft(`${useContext(PlaceContext)?.path ?? ""}${name}`, initial);
   return [value, set];
 }
 

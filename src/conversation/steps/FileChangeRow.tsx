@@ -1,9 +1,10 @@
+import { useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { UnifiedDiffView } from "../../app/diff/UnifiedDiffView.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useAction } from "../../app/useAction.ts";
 import { baseName } from "../../lib/paths.ts";
-import { useKeptState, useOpen } from "../state/keptState.tsx";
+import { useKeptDraft, useOpen } from "../state/keptState.tsx";
 import { useThreadActions } from "../state/threadActions.ts";
 import { FileChip } from "./FileChip.tsx";
 import { useToolDetail } from "./toolDetail.ts";
@@ -25,7 +26,10 @@ interface Props {
 export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", trouble, detail }: Props) {
   const { sendFeedback } = useThreadActions();
   const [isDiffShown, toggleDiff] = useOpen("diff", useToolDetail() === "all");
-  const [isAsking, toggleAsking] = useOpen("feedback", false);
+  const [text, setText] = useKeptDraft(`feedback on ${path}`, "");
+  const [wasBegun] = useState(text !== "");
+  const [isAsking, toggleAsking] = useOpen("feedback", wasBegun);
+  const [isPressed, setPressed] = useState(false);
   return (
     <div className="file-change">
       <div className="step-line">
@@ -50,17 +54,24 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
             label="Add feedback"
             tip="Ask the agent to adjust this change"
             active={isAsking}
-            onClick={toggleAsking}
+            onClick={() => {
+              setPressed(true);
+              toggleAsking();
+            }}
           />
         )}
       </div>
       {isAsking && sendFeedback && (
         <FeedbackLine
           path={path}
+          text={text}
+          takesKeys={isPressed}
+          onWrite={setText}
           onClose={toggleAsking}
-          onSend={async (text) => {
-            await sendFeedback(path, text);
+          onSend={async () => {
+            await sendFeedback(path, text.trim());
             toggleAsking();
+            setText("");
           }}
         />
       )}
@@ -72,15 +83,18 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
 
 interface FeedbackProps {
   path: string;
-  onSend(text: string): Promise<void>;
+  text: string;
+  /** It was opened by a press, and hasn't merely come back with its text. */
+  takesKeys: boolean;
+  onWrite(text: string): void;
+  onSend(): Promise<void>;
   onClose(): void;
 }
 
-function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
-  const [text, setText] = useKeptState("feedback text", "");
+function FeedbackLine({ path, text, takesKeys, onWrite, onSend, onClose }: FeedbackProps) {
   const { busy, run } = useAction();
   const send = () => {
-    if (text.trim()) void run(() => onSend(text.trim()).then(() => setText(""), showError));
+    if (text.trim()) void run(() => onSend().catch(showError));
   };
   return (
     <form
@@ -91,11 +105,11 @@ function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
       }}
     >
       <input
-        ref={focusOnce}
+        ref={takesKeys ? focusOnce : undefined}
         value={text}
         placeholder={`Adjust ${baseName(path)}…`}
         aria-label={`Feedback on ${baseName(path)}`}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onWrite(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === "Escape") onClose();
         }}
@@ -107,5 +121,4 @@ function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
   );
 }
 
-/** The line opens by a press, so its field is what the user wants next. */
 const focusOnce = (field: HTMLInputElement | null) => field?.focus({ preventScroll: true });

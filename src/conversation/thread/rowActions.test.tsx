@@ -46,3 +46,14 @@ it("guards see what is written below a change and on a question, and what they r
     await expect.poll(() => JSON.stringify(sent.mock.calls)).toContain("fine");
   }
 });
+
+it("what is half written below a change is there again, and leaves the keys where they are", async () => {
+  const props = { agent: { id: "a" } as AgentSession, onFollowUpWhenFree: vi.fn() };
+  const first = render(<Rows {...props} />);
+  await userEvent.click(screen.getByRole("button", { name: "Add feedback" }));
+  await userEvent.keyboard("half a wi");
+  first.unmount();
+  render(<Rows {...props} />);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Feedback on a.txt" });
+  expect([field.value, document.activeElement === field]).toEqual(["half a wi", false]);
+});

@@ -5,6 +5,7 @@ import { TextArea } from "../../../app/controls/TextField.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { useStored } from "../../../app/useStored.ts";
 import type { OperatorPermissions, OperatorState } from "../../../lib/bridgeTypes.ts";
 import {
@@ -179,7 +180,7 @@ function Permissions({ permissions, onRequest }: PermissionsProps) {
 const MAX_TASK = 4000;
 
 function TaskEntry({ settings, disabled }: { settings: OperatorSettings; disabled: boolean }) {
-  const [task, setTask] = useState("");
+  const [task, setTask] = useDraft("task for the operator", "");
   const { busy, error, run } = useAction();
   const start = async () => {
     await startOperatorTask(task, settings);

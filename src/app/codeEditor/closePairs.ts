@@ -1,6 +1,6 @@
 import type { editor as Editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "./loadCodeEditor.ts";
-import type { Typing } from "./typing.ts";
+import { isAwaited, type Typing } from "./typing.ts";
 
 /** Languages that put letters before a string, as in f"…", and what they put there. */
 const PREFIXING = ["python", "c", "cpp", "rust", "scala", "sql", "mysql", "pgsql"];
@@ -22,6 +22,7 @@ interface Tokenized extends Editor.ITextModel {
 }
 const STRING = 2;
 const WHOLE_STRING = /\\.|(["'`])(?:\\.|(?!\1)[^\\])*\1/g;
+const APOSTROPHE = /\b'\b/g;
 
 /** Where a quote ends a string or belongs to it. Some languages call text without quotes a string as well. */
 function isQuoted(model: Editor.ITextModel, { lineNumber, column }: IPosition, before: string): boolean {
@@ -34,6 +35,12 @@ function isQuoted(model: Editor.ITextModel, { lineNumber, column }: IPosition, b
       /["`]|(?<!\w)'/.test(unfinished))
   );
 }
+
+/** Whoever writes the beginning of a block or a string anew, or splits one, finds its end further down or along the line. */
+const isEndedBelow = (model: Editor.ITextModel, position: IPosition, after: string, key: string) =>
+  /["'`]/.test(key)
+    ? after.replace(WHOLE_STRING, "").replace(APOSTROPHE, "").includes(key)
+    : isAwaited(model, position, key);
 
 /** The widget knows a regular expression only once it has ended. No other slash stands behind these. */
 const OPEN_EXPRESSION = /(?:=>?|[(,:!&|?[]|\breturn)\s*\/(?![/*])(?:\\.|[^\\/])*$/;
@@ -54,7 +61,8 @@ export function closePairs({ editor }: CodeEditor): void {
       const line = model.getLineContent(position.lineNumber);
       const [before, after] = [line.slice(0, position.column - 1), line.slice(position.column - 1)];
       const room = ROOM.test(after) ? "always" : "beforeWhitespace";
-      const closes = isInExpression(model, before) ? "never" : room;
+      const closes =
+        isInExpression(model, before) || isEndedBelow(model, position, after, key) ? "never" : room;
       // The widget's own rule of the language knows words; "always" doesn't ask it.
       const closesQuotes = closes === "always" && followsWord(model, before) ? "languageDefined" : closes;
       widget.updateOptions({

@@ -1,12 +1,6 @@
 import type { editor as Editor, IPosition, IRange, Range } from "monaco-editor";
 import type { CodeEditor } from "./loadCodeEditor.ts";
-import type { Typing } from "./typing.ts";
-
-/** What the widget knows of brackets; its types leave it out. */
-interface Bracketed extends Editor.ITextModel {
-  tokenization: { forceTokenization(line: number): void };
-  bracketPairs: { matchBracket(position: IPosition): [Range, Range] | null };
-}
+import { openingOf, type Typing } from "./typing.ts";
 
 /** How the widget marks the text from an opener to the end that it has added. Its types lack the name. */
 const isAddedPair = ({ options }: Editor.IModelDecoration) =>
@@ -20,17 +14,15 @@ const COMMENT_END = "*/";
  */
 export function endOnce({ editor, Range }: CodeEditor): void {
   /** Answers the added end and the blank before it, once what it ends has been ended by hand. */
-  function addedEnd(model: Bracketed, end: IPosition, typed: string): IRange | undefined {
+  function addedEnd(model: Editor.ITextModel, end: IPosition, typed: string): IRange | undefined {
     const isEnded = (pair: Range) => {
       const start = pair.getStartPosition();
       if (typed === "/") {
         const text = model.getValueInRange(Range.fromPositions(start, end));
         return text.indexOf(COMMENT_END) === text.length - COMMENT_END.length;
       }
-      // A script in a page has brackets of its own, which the widget would know a moment later.
-      model.tokenization.forceTokenization(end.lineNumber);
-      const bracket = { lineNumber: end.lineNumber, column: end.column - 1 };
-      return model.bracketPairs.matchBracket(bracket)?.[0].getStartPosition().equals(start);
+      const opening = openingOf(model, { lineNumber: end.lineNumber, column: end.column - 1 });
+      return opening && start.equals(opening);
     };
     return model
       .getDecorationsInRange(Range.fromPositions(end))
@@ -52,7 +44,7 @@ export function endOnce({ editor, Range }: CodeEditor): void {
       model.deltaDecorations([], pairs);
     });
     onDidType((typed) => {
-      const model = widget.getModel() as Bracketed | null;
+      const model = widget.getModel();
       if (!model || !/^[\])}/]$/.test(typed)) return;
       const added = (widget.getSelections() ?? []).flatMap(
         (selection) => addedEnd(model, selection.getPosition(), typed) ?? [],

@@ -152,3 +152,23 @@ test("leaves a line where somebody has put it", async () => {
   for (const letter of "fi") widget.trigger("keyboard", "type", { text: letter });
   expect(model.getLineContent(4)).toBe("  fi");
 });
+
+test.each(["typescript", "python"])("splits brackets of %s over lines", async (language) => {
+  const { editor } = await loadTestCodeEditor();
+  const split = () => {
+    const model = editor.createModel("  light([on, off])", language);
+    const widget = editor.create(document.createElement("div"), { model });
+    model.updateOptions({ tabSize: 2 });
+    for (const [lineNumber, column] of [
+      [1, 9],
+      [2, 6],
+      [3, 14],
+      [4, 6],
+    ] as const) {
+      widget.setPosition({ lineNumber, column });
+      widget.trigger("keyboard", "type", { text: "\n" });
+    }
+    return model.getValue();
+  };
+  await expect.poll(split).toBe("  light(\n    [\n      on, off\n    ]\n  )");
+});

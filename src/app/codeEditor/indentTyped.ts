@@ -1,4 +1,4 @@
-import type { editor as Editor, languages as Languages } from "monaco-editor";
+import type { editor as Editor, IPosition, languages as Languages } from "monaco-editor";
 import {
   DOC_COMMENT,
   DOC_COMMENTED,
@@ -9,7 +9,7 @@ import {
   MAKE_TARGET,
 } from "./indentRules.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
-import type { Typing } from "./typing.ts";
+import { openingOf, type Typing } from "./typing.ts";
 
 /**
  * At the end of a line that begins with it, or after its attributes on lines of their own. An arrow ends no tag, and some
@@ -61,6 +61,12 @@ function indentationOfBeginning(
   return undefined;
 }
 
+/** Of the line whose last bracket is closed at the position. */
+function indentationOfBracket(model: Editor.ITextModel, closing: IPosition): string | undefined {
+  const opening = openingOf(model, closing);
+  return opening && /^\s*/.exec(model.getLineContent(opening.lineNumber))?.[0];
+}
+
 /** A word that ended a block when it stood there alone, as "fi" did before it became "file". */
 const GOES_ON = /\w[\w=-]$/;
 
@@ -81,7 +87,8 @@ function followTyping(widget: Editor.ICodeEditor): void {
     const [model, position] = [widget.getModel(), widget.getPosition()];
     if (!model || !position) return;
     const { lineNumber, column } = position;
-    const typed = model.getLineContent(lineNumber).slice(0, column - 1);
+    const line = model.getLineContent(lineNumber);
+    const typed = line.slice(0, column - 1);
     const [now = ""] = /^\s*/.exec(typed) ?? [];
     if (text === "\n" && typed === "" && isMakefile(model.uri.path)) {
       if (MAKE_TARGET.test(model.getLineContent(lineNumber - 1)))
@@ -90,6 +97,9 @@ function followTyping(widget: Editor.ICodeEditor): void {
     }
     const before = moved;
     moved = undefined;
+    // The widget does this only for those that are typed.
+    if (text === "\n" && /^[\])}]/.test(line.slice(column - 1)))
+      return indent(lineNumber, now, indentationOfBracket(model, position));
     const [, name] = (text === ">" && CLOSING_TAG.exec(typed)) || [];
     const returning = INDENT_RULES[model.getLanguageId()]?.returns?.find((one) => one.typed.test(typed));
     if (name !== undefined) indent(lineNumber, now, indentationOfTag(model, lineNumber, name));

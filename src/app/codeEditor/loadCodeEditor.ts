@@ -30,10 +30,11 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
+  // Before those that ask what is in the lines.
+  knowTypedLines(editor);
   endOnce(editor);
   closePairs(editor);
   keepTypedWords(editor);
-  knowTypedLines(editor);
   indentTyped(editor);
   describeLanguages(editor);
   const defineThemes = () => {

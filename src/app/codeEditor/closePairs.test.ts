@@ -1,0 +1,35 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { loadTestCodeEditor } from "./testing/codeEditor.ts";
+
+/** The text after somebody has typed at its "|". */
+async function typed(text: string, keys: string): Promise<string> {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel(text.replace("|", ""), "typescript");
+  const widget = editor.create(document.createElement("div"), { model });
+  widget.setPosition(model.getPositionAt(text.indexOf("|")));
+  // It reads the text while nobody types.
+  const { tokenization } = model as typeof model & {
+    tokenization: { hasAccurateTokensForLine(line: number): boolean };
+  };
+  await expect.poll(() => tokenization.hasAccurateTokensForLine(model.getLineCount())).toBe(true);
+  for (const letter of keys) widget.trigger("keyboard", "type", { text: letter });
+  const value = model.getValue();
+  widget.dispose();
+  model.dispose();
+  return value;
+}
+
+test("what is split or begun anew gets no second end", async () => {
+  // The language's own rules come a moment later.
+  await expect.poll(() => typed("|", "f({")).toBe("f({})");
+  expect(await typed('a("one| two", "three");', '" + b + "')).toBe('a("one" + b + " two", "three");');
+  expect(await typed("function f() {\n|\n}\n}\n", "if (a) {")).toBe("function f() {\nif (a) {\n}\n}\n");
+  expect(await typed("| b, c);", "f(")).toBe("f( b, c);");
+});
+
+test("other ends further on belong to their own beginnings", async () => {
+  await expect.poll(() => typed("|", "f({")).toBe("f({})");
+  expect(await typed("if (a) {\n|\n}\nb({});", "{")).toBe("if (a) {\n{}\n}\nb({});");
+  expect(await typed("f(|, 'a', \"b\"); // it's", "'")).toBe("f('', 'a', \"b\"); // it's");
+});

@@ -224,6 +224,24 @@ it("closes nothing right before the code that is put into brackets or quotes", a
   await rm(file);
 });
 
+it("comments a line of code, or of the page in it", async () => {
+  const text = "const a = (\n  <p>\n    <i>On</i>\n  </p>\n);\n";
+  const file = await openNew("comment.tsx", text);
+  const written = () => readFile(file, "utf8");
+  await keys("Control", "Home");
+  await keys("Control", "Slash");
+  await soon(written).toBe(`// ${text}`);
+  await keys("Control", "Slash");
+  await keys("ArrowDown");
+  await keys("ArrowDown");
+  await keys("Control", "Slash");
+  await soon(written).toBe(text.replace("<i>On</i>", "{/* <i>On</i> */}"));
+  await keys("Control", "Slash");
+  await soon(written).toBe(text);
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("closes brackets and indents, however busy the computer is", async () => {
   // Whatever waits for a quiet moment waits for ever.
   const idle = await app.page.evaluateHandle(() => window.requestIdleCallback);

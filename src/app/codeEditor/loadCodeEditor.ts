@@ -7,6 +7,7 @@ import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { closePairs } from "./closePairs.ts";
+import { commentTags } from "./commentTags.ts";
 import { endOnce } from "./endOnce.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
@@ -36,6 +37,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   closePairs(editor);
   keepTypedWords(editor);
   indentTyped(editor);
+  commentTags(editor);
   describeLanguages(editor);
   const defineThemes = () => {
     takePalette(editor);
@@ -88,9 +90,7 @@ function languageWorker(label: string): Worker {
       });
     case "typescript":
     case "javascript":
-      return new Worker(new URL("monaco-editor/language/typescript/ts.worker.js", import.meta.url), {
-        type: "module",
-      });
+      return new Worker(new URL("./typescript.worker.ts", import.meta.url), { type: "module" });
     default:
       return new Worker(new URL("monaco-editor/editor/editor.worker.js", import.meta.url), {
         type: "module",

@@ -1,0 +1,65 @@
+import type { editor as Editor, IRange } from "monaco-editor";
+import type { CodeEditor } from "./loadCodeEditor.ts";
+
+/** What the service for TypeScript tells beyond the widget's own. */
+export interface TagAware {
+  /** Whether something begins there that stands between two tags. */
+  isBetweenTags(uri: string, offset: number): Promise<boolean>;
+}
+
+const COMMENT_LINE = "editor.action.commentLine";
+const COMMENT = /^\{\/\* ?(?=.*?( ?\*\/\})$)/s;
+
+/** Puts the lines of each selection into a comment, or takes them out of it. */
+function toggleComments(widget: Editor.ICodeEditor, model: Editor.ITextModel, { Range }: CodeEditor): void {
+  const lines = new Map(widget.getSelections()?.map((one) => [one.startLineNumber, one]));
+  const edits = [...lines.values()].flatMap(({ startLineNumber, endLineNumber, endColumn }) => {
+    const last = endColumn === 1 ? Math.max(startLineNumber, endLineNumber - 1) : endLineNumber;
+    const [from, to] = [
+      model.getLineFirstNonWhitespaceColumn(startLineNumber) || model.getLineMaxColumn(startLineNumber),
+      model.getLineLastNonWhitespaceColumn(last) || model.getLineMaxColumn(last),
+    ];
+    const [begin = "", end = ""] =
+      COMMENT.exec(model.getValueInRange(new Range(startLineNumber, from, last, to))) ?? [];
+    return [
+      {
+        range: new Range(startLineNumber, from, startLineNumber, from + begin.length),
+        text: begin ? "" : "{/* ",
+      },
+      { range: new Range(last, to - end.length, last, to), text: begin ? "" : " */}" },
+    ];
+  });
+  widget.pushUndoStop();
+  widget.executeEdits(COMMENT_LINE, edits);
+  widget.pushUndoStop();
+}
+
+/** The widget comments lines of code. Between tags its two slashes would be a text of the page. */
+export function commentTags(codeEditor: CodeEditor): void {
+  const { editor, typescript, Range, Selection, SelectionDirection } = codeEditor;
+  const isBetweenTags = async (model: Editor.ITextModel, { startLineNumber: lineNumber }: IRange) => {
+    const isScript = model.getLanguageId() === "javascript";
+    if (!(isScript || /\.tsx$/.test(model.uri.path)) || !/<\/|\/>/.test(model.getValue())) return false;
+    const column = model.getLineFirstNonWhitespaceColumn(lineNumber) || 1;
+    const worker = await (isScript ? typescript.getJavaScriptWorker() : typescript.getTypeScriptWorker());
+    const service = (await worker(model.uri)) as unknown as TagAware;
+    return service.isBetweenTags(model.uri.toString(), model.getOffsetAt({ lineNumber, column }));
+  };
+  editor.registerCommand(COMMENT_LINE, async () => {
+    const widget = editor.getEditors().find((one) => one.hasTextFocus());
+    const [model, selections] = [widget?.getModel(), widget?.getSelections()];
+    if (!widget || !model || !selections?.[0]) return;
+    // The first answer takes a moment, in which somebody may have gone on.
+    const lines = widget.createDecorationsCollection(selections.map((range) => ({ range, options: {} })));
+    const isBetween = await isBetweenTags(model, selections[0]).catch(() => false);
+    const [meant, now] = [lines.getRanges(), widget.getSelections() ?? []];
+    lines.clear();
+    if (widget.getModel() !== model || meant.length === 0) return;
+    const hasMoved = !now.every((one, index) => Range.equalsRange(one, meant[index]));
+    if (hasMoved)
+      widget.setSelections(meant.map((range) => Selection.fromRange(range, SelectionDirection.LTR)));
+    if (isBetween) toggleComments(widget, model, codeEditor);
+    else await widget.getAction(COMMENT_LINE)?.run();
+    if (hasMoved) widget.setSelections(now);
+  });
+}

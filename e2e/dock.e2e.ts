@@ -658,15 +658,21 @@ it("loads pages again after one that computes without end", async () => {
   const address = `http://localhost:${portOf(site)}/`;
   const other = await openInTab(address);
   const frame = await openInTab(address);
-  await frame?.evaluate(() => {
-    setTimeout(() => {
-      document.title = "stuck";
-      for (;;);
+  const compute = () =>
+    frame?.evaluate(() => {
+      setTimeout(() => {
+        document.title = "stuck";
+        for (;;);
+      });
     });
-  });
+  await compute();
   await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
   await expect.poll(() => frame?.title()).not.toBe("stuck");
   await frame?.waitForSelector("h1");
+  expect(await other?.evaluate(() => 1)).toBe(1);
+  // It goes on without its page.
+  await compute();
+  await closeTab(await page.$(".dock-tab.is-active button"));
   expect(await other?.evaluate(() => 1)).toBe(1);
 });
 

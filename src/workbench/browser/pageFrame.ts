@@ -4,7 +4,7 @@
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
-import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
+import { arePagesPrepared, type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
@@ -92,6 +92,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
   let wanted = "";
+  let shownAt: URL | null = null;
   let lastTold = 0;
   let lastShown = 0;
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
@@ -147,7 +148,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     try {
       const address = await framedPageUrl(url);
       // Without an entry in the window's own history.
-      if (wanted === url) frame.contentWindow?.location.replace(address);
+      if (wanted !== url) return;
+      shownAt = URL.parse(address);
+      frame.contentWindow?.location.replace(address);
     } catch (error) {
       if (wanted === url) listener.refused(messageOf(error));
     }
@@ -169,16 +172,24 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         stay = () => resolve(false);
         wanted = "";
         let isComing = true;
+        let hasGone = false;
         const answer = run("0").finally(() => {
           isComing = false;
         });
-        answer.catch(reject);
+        answer.catch((error: unknown) => {
+          reject(error);
+          // Its script runs on without it as long as the host has other pages, which it holds up.
+          if (hasGone && shownAt) void arePagesPrepared(shownAt);
+        });
         const go = () => frame.contentWindow?.location.replace("about:blank");
         // While it asks the user it is silent, too: it has to hear the question above before.
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
         frame.addEventListener("load", ({ isTrusted }) => {
           // Only a page of the window's own can be looked into.
-          if (wanted === "" && frame.contentDocument) resolve(true);
+          if (wanted === "" && frame.contentDocument) {
+            hasGone = true;
+            resolve(true);
+          }
           // The shell's own word, as the browser says nothing when the frame keeps its page.
           else if (!isTrusted) resolve(false);
           // One that was just about to be shown takes precedence over the way out.

@@ -482,6 +482,40 @@ it("lets the application's keys work from within a page, but for those that the 
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("gives the keys back to a page's field after the palette and the page's own question", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+  await frame?.evaluate(() => {
+    document.body.innerHTML = "<input><p>Lamps</p>";
+    document
+      .querySelector("input")
+      ?.addEventListener("keydown", ({ key }) => key === "Enter" && alert("Sold out"));
+  });
+  const focused = () => frame?.evaluate(() => document.activeElement?.localName);
+  await frame?.locator("input").click();
+  await page.keyboard.type("De");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("k");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(".palette input:focus");
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("input");
+  await page.keyboard.type("sk");
+  const pressed = page.keyboard.press("Enter");
+  await pressNamed(page, "OK");
+  await pressed;
+  await expect.poll(focused).toBe("input");
+  await page.keyboard.type(" lamp");
+  expect(await frame?.$eval("input", (field) => field.value)).toBe("Desk lamp");
+  // Not to one that the user has left.
+  await frame?.locator("p").click();
+  await page.focus(`${shown} .browser-address input`);
+  await page.focus(`${shown} .browser-frame`);
+  await expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
+  expect(await focused()).toBe("body");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("asks before a form is sent again, and nothing for a page that was told to stop", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/`);

@@ -205,6 +205,27 @@ function recordPage(
     };
   }
 
+  /** The browser forgets which field of a frame had the keys once they go to the page around it. */
+  function keepFocus(): void {
+    let left: HTMLElement | null = null;
+    window.addEventListener("focusout", (event) => {
+      const [field] = event.composedPath();
+      left = field instanceof HTMLElement ? field : null;
+    });
+    // Whoever goes on in the page has left the field for good.
+    for (const type of ["pointerup", "keyup"])
+      window.addEventListener(
+        type,
+        () => {
+          left = null;
+        },
+        true,
+      );
+    window.addEventListener("focus", () => {
+      if (document.activeElement === document.body) left?.focus({ preventScroll: true });
+    });
+  }
+
   function runScripts(): void {
     window.addEventListener("message", (event) => {
       const { source, origin, data } = event;
@@ -227,6 +248,7 @@ function recordPage(
   keepCookies();
   followPage();
   openWindows();
+  keepFocus();
   runScripts();
 }
 

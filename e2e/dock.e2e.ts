@@ -378,6 +378,14 @@ async function openInTab(address: string) {
   return frame;
 }
 
+/** The browser sends it the keys a moment after the click. */
+async function enterPage() {
+  const shownPage = await app.page.$(`${shown} .browser-frame`);
+  await shownPage?.click({ offset: { x: 50, y: 20 } });
+  const frame = await shownPage?.contentFrame();
+  await expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
+}
+
 async function closeTab(tab: ElementHandle | null): Promise<void> {
   await tab?.click();
   await app.page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
@@ -592,7 +600,7 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
       .find((frame) => frame.url() === address)
       ?.$eval("textarea", (field) => field.value);
   await expect.poll(written).toBe("");
-  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await enterPage();
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
   const askedOn = async (button: string) => {
@@ -616,14 +624,14 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await expect.poll(told).toBe(address);
   // The key means the page that has the focus, not the window around it.
   const askedByKey = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await enterPage();
   await page.keyboard.down("Control");
   // The page hears of keys that are let go only when the question has been answered.
   const pressed = page.keyboard.press("r").then(() => page.keyboard.up("Control"));
   await (await askedByKey).accept();
   await pressed;
   await expect.poll(written).toBe("");
-  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await enterPage();
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
 
@@ -675,7 +683,7 @@ it("closes a page that guards its text and is stuck", async () => {
   await page.keyboard.press("Enter");
   const found = () => page.frames().find((frame) => frame.url() === address);
   await expect.poll(() => found()?.$eval("textarea", (field) => field.value)).toBe("");
-  await (await page.$(".browser-frame"))?.click({ offset: { x: 50, y: 20 } });
+  await enterPage();
   await page.keyboard.type("Brighter");
   await found()?.evaluate(() => {
     setTimeout(() => {

@@ -91,7 +91,8 @@ async function isAt(url: URL, frameOrigin: string): Promise<boolean> {
 export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
-  let wanted = "";
+  /** What the frame was last told to show. Another time the same address is another wish. */
+  let wanted: object | null = null;
   let shownAt: URL | null = null;
   let lastTold = 0;
   let lastShown = 0;
@@ -144,25 +145,27 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   }
 
   async function load(url: string): Promise<void> {
-    wanted = url;
+    const wish = {};
+    wanted = wish;
     try {
       const address = await framedPageUrl(url);
       // Without an entry in the window's own history.
-      if (wanted !== url) return;
+      if (wanted !== wish) return;
       shownAt = URL.parse(address);
       frame.contentWindow?.location.replace(address);
     } catch (error) {
-      if (wanted === url) listener.refused(messageOf(error));
+      if (wanted === wish) listener.refused(messageOf(error));
     }
   }
 
   return {
     load,
     async step(url, slot) {
-      wanted = url;
+      const wish = {};
+      wanted = wish;
       const address = await framedPageUrl(url).catch(() => "");
       const kept = await run(traverse(slot, address, connectedPages === 1)).catch(() => null);
-      if (kept === null && wanted === url) await load(url);
+      if (kept === null && wanted === wish) await load(url);
       return kept === true;
     },
     run,
@@ -170,7 +173,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       stay();
       return new Promise((resolve, reject) => {
         stay = () => resolve(false);
-        wanted = "";
+        wanted = null;
         let isComing = true;
         let hasGone = false;
         const answer = run("0").finally(() => {
@@ -186,14 +189,14 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
         frame.addEventListener("load", ({ isTrusted }) => {
           // Only a page of the window's own can be looked into.
-          if (wanted === "" && frame.contentDocument) {
+          if (!wanted && frame.contentDocument) {
             hasGone = true;
             resolve(true);
           }
           // The shell's own word, as the browser says nothing when the frame keeps its page.
           else if (!isTrusted) resolve(false);
           // One that was just about to be shown takes precedence over the way out.
-          else if (isComing && wanted === "") go();
+          else if (isComing && !wanted) go();
         });
       });
     },

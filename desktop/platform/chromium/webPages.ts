@@ -126,6 +126,9 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   /** Documents whose reply has begun. */
   const begun = new Set<string>();
 
+  // It never answers again. Its next page brings a session of its own.
+  browser.on("Target.targetCrashed", ({ targetId }) => sessions.delete(targetId));
+
   const enable = (session: CDPSession) =>
     session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
 
@@ -251,10 +254,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
           () => true,
           () => true,
         );
-        if (await answerWithin(ANSWER_MS, answer, false)) return;
-        const end = session.send("Runtime.terminateExecution").catch(() => {});
-        // A page that has crashed never answers.
-        await answerWithin(ANSWER_MS, end, undefined);
+        if (!(await answerWithin(ANSWER_MS, answer, false)))
+          await session.send("Runtime.terminateExecution").catch(() => {});
       });
       await Promise.all(ending);
     },

@@ -4,6 +4,7 @@ import { loadSkills } from "../agents/rules/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { hasLeft } from "../app/useArrival.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
@@ -79,7 +80,11 @@ export function AgentsWindow(props: AgentsWindowProps) {
     focusThread(id);
   };
   const face = useRef<HTMLDivElement>(null);
-  useComeBack(face, shown, NEXT_MESSAGE);
+  useComeBack(face, shown, () => {
+    const field = face.current?.querySelector<HTMLElement>(NEXT_MESSAGE);
+    if (hasLeft()) field?.focus({ preventScroll: true });
+    return field != null;
+  });
   const frame = useFrame({ onThreadOpened: turnTo });
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();

@@ -1,13 +1,15 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { standInAt } from "../app/lostFocus.ts";
-import { isCoveredByDialog } from "../app/popup/dismiss.ts";
+import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
 import { hasLeft } from "../app/useArrival.ts";
 
 /**
- * Whoever comes back to one of the window's two faces goes on writing where they did before, else in `field`. On a
- * button, such as the one that leads to the other face, letters would be lost and a blank would press it.
+ * Whoever comes back to one of the window's two faces goes on writing where they did before. On a button, such as the
+ * one that leads to the other face, letters would be lost and a blank would press it. `begin` hands the keys to where they
+ * begin there, and answers whether there is such a place.
  */
-export function useComeBack(face: RefObject<HTMLElement | null>, shown: boolean, field?: string): void {
+export function useComeBack(face: RefObject<HTMLElement | null>, shown: boolean, begin: () => boolean): void {
+  const latest = useLatest(begin);
   const place = useRef<HTMLElement | null>(null);
   /** What comes with the view, such as a composer, may take the keys before the user is back. */
   const isBack = useRef(false);
@@ -23,10 +25,7 @@ export function useComeBack(face: RefObject<HTMLElement | null>, shown: boolean,
   useEffect(() => {
     isBack.current = shown;
     if (!shown || isCoveredByDialog()) return;
-    const before = place.current?.checkVisibility() ? place.current : null;
-    if (!before && !hasLeft()) return;
-    const next = before ?? (field ? face.current?.querySelector<HTMLElement>(field) : null);
-    if (next) next.focus({ preventScroll: true });
-    else standInAt(face.current);
-  }, [shown, face, field]);
+    if (place.current?.checkVisibility()) place.current.focus({ preventScroll: true });
+    else if (!latest.current() && hasLeft()) standInAt(face.current);
+  }, [shown, face, latest]);
 }

@@ -16,6 +16,7 @@ export {
 export {
   closeEditorTab,
   type EditorActivity,
+  enterShownFile,
   followWorkspaceTabs,
   getEditorView,
   lookAtFile,

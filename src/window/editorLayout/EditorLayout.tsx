@@ -13,7 +13,7 @@ import {
   useRepositories,
   useWorkspaceRefresh,
 } from "../../workbench/editorParts.ts";
-import { getEditorView, onEditorViewChange } from "../../workbench/index.ts";
+import { enterShownFile, getEditorView, onEditorViewChange } from "../../workbench/index.ts";
 import { useComeBack } from "../useComeBack.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
@@ -46,7 +46,7 @@ export function EditorLayout(props: EditorLayoutProps) {
   const isNarrow = useMatch(NARROW);
   useEffect(() => fitPanes(isNarrow), [isNarrow]);
   const face = useRef<HTMLDivElement>(null);
-  useComeBack(face, shown);
+  useComeBack(face, shown, enterShownFile);
   const terminal = useRef<HTMLDivElement>(null);
   useFocusBack(terminal, panes.terminal);
   const repositoryOf = useRepositories(refreshKey, active?.root);

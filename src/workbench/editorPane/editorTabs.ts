@@ -15,7 +15,7 @@ import {
   saveViewState,
   workspaceScopeKey,
 } from "../../services/workspace/index.ts";
-import { type LineReveal, revealAt } from "../editor/lineReveal.ts";
+import { isStillWanted, type LineReveal, revealAt } from "../editor/lineReveal.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 
@@ -61,6 +61,13 @@ export function openEditorTab(path: string, root = "", line?: number, column?: n
 
 /** The user goes on in its text, where they were. */
 export const enterEditorTab = (file: FilePlace): void => view.set((now) => openTab(now, file, revealAt()));
+
+/** As `enterEditorTab`, unless a line of it was asked for just now. Answers whether a file is shown. */
+export function enterShownFile(): boolean {
+  const { active, reveal } = view.get();
+  if (active && !(reveal && isStillWanted(reveal))) view.set({ reveal: revealAt() });
+  return active !== null;
+}
 
 /** The shown file's text is about to come anew. */
 export const goOnAt = ({ lineNumber, column }: IPosition, takesKeys = false): void =>

@@ -14,7 +14,7 @@ const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   delete: FileChangeType.Deleted,
 };
 const GIT_RECORDS = /(^|[\\/])\.git([\\/]|$)/;
-const PACKAGES = /^(?:.*?[\\/])?node_modules(?=[\\/]|$)/;
+const PACKAGES = /^(?:.*?[\\/])?(?:node_modules|site-packages)(?=[\\/]|$)/;
 const WILDCARD = /[*?{[]/;
 /** Package managers are done a while after the first package has come. */
 const INSTALLED_MS = 300;

@@ -81,10 +81,12 @@ const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
 /**
- * An interpreter that a new environment of the project brings along, and settings that come before those of
- * pyproject.toml. Whoever has found others looks for them again only when the editor's own settings are new.
+ * An environment of the project, the interpreter that a new one brings along, what is installed there, and settings that
+ * come before those of pyproject.toml. Whoever has found others looks for them again only when the editor's own settings
+ * are new, or for packages seconds later.
  */
-const FOUND_AT_START = /\/(?:bin\/python3|pyrightconfig\.json)$/;
+const FOUND_AT_START =
+  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|site-packages\/[^/]+\.(?:dist|egg)-info(?:\/[^/]+)?)$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;

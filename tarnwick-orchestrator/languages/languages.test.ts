@@ -332,6 +332,8 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   });
   const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);
   write("pyproject.toml", '[tool.pyright]\nstrict = []\ninclude = ["app"]\n');
+  const installed = path.join(project, ".venv/lib/python3.13/site-packages/lamp-1.0.dist-info");
+  mkdirSync(path.dirname(installed), { recursive: true });
   const place = { file: path.join(project, "main.py"), text: "", line: 0, character: 0 };
   await servers.get("python", project)?.hover(place);
   const heard = () => readFileSync(heardFile, "utf8");
@@ -341,6 +343,13 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml lamp.py read:lamp.py ");
   write("pyrightconfig.json", "{}");
   await expect.poll(heard).toContain("pyrightconfig.json settings ");
+  // Of packages it takes notice by itself, but only after seconds.
+  mkdirSync(installed);
+  await expect.poll(heard).toMatch(/dist-info settings /);
+  rmSync(installed, { recursive: true });
+  await expect.poll(heard).toMatch(/dist-info settings .*dist-info settings /);
+  renameSync(path.join(project, ".venv"), path.join(project, "old"));
+  await expect.poll(heard).toMatch(/ \.venv .*settings /);
 });
 
 test("a rename waits until a server that has just started knows the project", async () => {

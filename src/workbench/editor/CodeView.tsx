@@ -115,6 +115,8 @@ export function CodeView(props: CodeViewProps) {
     const go = () => {
       if (!line) return;
       widget.setPosition({ lineNumber: line, column });
+      // While the file was read, there was no room whose middle could show the line.
+      widget.layout();
       widget.revealLineInCenter(line, AT_ONCE);
     };
     go();

@@ -475,6 +475,34 @@ it("finds a text in all files, and goes there", async () => {
   await keys("Control", "b");
 });
 
+it("shows a line that was looked for in the middle, and then the last file where one was", async () => {
+  const long = path.join(project, "long.ts");
+  await writeFile(long, `${"\n".repeat(199)}const beacon = 1;${"\n".repeat(100)}`);
+  await goToFile("coast");
+  await inEditor();
+  await keys("Control", "Home");
+  await keys("ArrowDown");
+  await keys("Control", "Shift", "f");
+  await app.page.waitForSelector(".search-query input:focus");
+  await keys("Control", "a");
+  await type("beacon");
+  await keys("Enter");
+  await pressElement(app.page, ".result ::-p-text(beacon)");
+  await app.page.locator(".estatus ::-p-text(Ln 200)").wait();
+  const place = () =>
+    app.page.$eval(".epane .monaco-editor", (editor) => {
+      const [whole, cursor] = [editor, editor.querySelector(".cursor")].map((one) =>
+        one?.getBoundingClientRect(),
+      );
+      return whole && cursor ? (cursor.top - whole.top) / whole.height : 0;
+    });
+  await soon(place).toBeCloseTo(0.5, 1);
+  await inEditor();
+  await keys("Control", "w");
+  await app.page.locator(".estatus ::-p-text(Ln 2)").wait();
+  await rm(long);
+});
+
 it("lets the model edit, takes one change of two, and takes it back in one step", async () => {
   await goToFile("lamp.ts");
   await inEditor();

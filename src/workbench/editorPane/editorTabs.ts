@@ -39,9 +39,10 @@ export const keepOnlyEditorTabs = (files: readonly FilePlace[]): void =>
   view.set((now) => keepOnlyTabs(now, files));
 
 onFileMove((move) =>
-  view.set(({ tabs, active }) => {
+  view.set(({ tabs, active, reveal }) => {
     const next = placesAfterMove(tabs, move);
-    return { tabs: next, active: (active && placeAfterMove(active, move)) ?? next.at(-1) ?? null };
+    const moved = active && placeAfterMove(active, move);
+    return { tabs: next, active: moved ?? next.at(-1) ?? null, reveal: moved ? reveal : undefined };
   }),
 );
 

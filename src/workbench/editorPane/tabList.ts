@@ -26,7 +26,7 @@ export const openTab = ({ tabs }: TabList, { path, root }: FilePlace, reveal?: L
 export function closeTab({ tabs, active, reveal }: TabList, file: FilePlace): TabList {
   const remaining = tabs.filter((tab) => !isSameFile(tab, file));
   return isSameFile(active, file)
-    ? { tabs: remaining, active: remaining.at(-1) ?? null }
+    ? { tabs: remaining, active: remaining.at(-1) ?? null, reveal: undefined }
     : { tabs: remaining, active, reveal };
 }
 
@@ -35,5 +35,5 @@ export function keepOnlyTabs({ tabs, active, reveal }: TabList, kept: readonly F
   const remaining = tabs.filter((tab) => includes(kept, tab));
   return active && includes(kept, active)
     ? { tabs: remaining, active, reveal }
-    : { tabs: remaining, active: kept.at(-1) ?? null };
+    : { tabs: remaining, active: kept.at(-1) ?? null, reveal: undefined };
 }

@@ -1,12 +1,19 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { expect, it, test } from "vitest";
+import { tellFileMove } from "../../app/documents/fileMoves.ts";
 import { keepUnsavedText } from "../../app/documents/unsavedTexts.ts";
 import { selectRepo } from "../../services/repos/index.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { addWorkspaceFolders } from "../../services/workspace/index.ts";
-import { closeEditorTab, followWorkspaceTabs, getEditorView, openEditorTab } from "./editorTabs.ts";
+import {
+  closeEditorTab,
+  followWorkspaceTabs,
+  getEditorView,
+  keepOnlyEditorTabs,
+  openEditorTab,
+} from "./editorTabs.ts";
 import { tabLabel } from "./tabLabel.ts";
 import { closeTab, keepOnlyTabs, type TabList } from "./tabList.ts";
 
@@ -49,6 +56,22 @@ it("tells files apart that lie at the same place in two folders", () => {
 it("names the computer of files at the same place on two", () => {
   const tabs = [at("a.ts", "/w/shop"), at("a.ts", "ssh://ada@devbox/w/shop")];
   expect(tabs.map((tab) => tabLabel(tab, tabs))).toEqual(["a.ts — shop", "a.ts — shop · ada@devbox"]);
+});
+
+it("leaves the cursor of the file that comes into view where it was", () => {
+  const openAtLine = (file: string) => openEditorTab(file, "/r", 86);
+  const ways = [
+    () => closeEditorTab(at("b.ts")),
+    () => keepOnlyEditorTabs([at("a.ts")]),
+    () => tellFileMove({ from: "/r/b.ts", to: null }),
+  ];
+  for (const close of ways) {
+    openAtLine("a.ts");
+    openAtLine("b.ts");
+    close();
+    expect(getEditorView()).toMatchObject({ active: at("a.ts"), reveal: undefined });
+  }
+  closeEditorTab(at("a.ts"));
 });
 
 const workspace = await openTestWorkspace();

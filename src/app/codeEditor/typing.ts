@@ -12,6 +12,9 @@ interface Bracketed extends Editor.ITextModel {
   bracketPairs: {
     matchBracket(position: IPosition): [Range, Range] | null;
     hasUnmatchedClosingBracketAfter(position: IPosition, opening: string): boolean;
+    getBracketPairsInRange(range: Range): {
+      toArray(): { openingBracketRange: Range; closingBracketRange?: Range }[];
+    };
   };
 }
 
@@ -26,3 +29,27 @@ export function openingOf(model: Editor.ITextModel, closing: IPosition): IPositi
 /** Whether a closing bracket further down still waits for this one. */
 export const isAwaited = (model: Editor.ITextModel, position: IPosition, opening: string) =>
   (model as Bracketed).bracketPairs.hasUnmatchedClosingBracketAfter(position, opening);
+
+const OPENER: Record<string, string> = { ")": "(", "]": "[", "}": "{" };
+
+/** Whether a bracket around the position has no end yet, and this would be one. */
+export function lacksEnd(
+  model: Editor.ITextModel,
+  { lineNumber, column }: IPosition,
+  closing: string,
+): boolean {
+  const { bracketPairs } = model as Bracketed;
+  const place = model.validateRange({
+    startLineNumber: lineNumber,
+    startColumn: column,
+    endLineNumber: lineNumber,
+    endColumn: column,
+  });
+  return bracketPairs
+    .getBracketPairsInRange(place)
+    .toArray()
+    .some(
+      ({ openingBracketRange, closingBracketRange }) =>
+        !closingBracketRange && model.getValueInRange(openingBracketRange) === OPENER[closing],
+    );
+}

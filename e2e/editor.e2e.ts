@@ -3,10 +3,10 @@ import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import type { KeyInput } from "puppeteer-core";
+import type { ElementHandle, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, saveByHand, signIn } from "./userSteps.ts";
 
 const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
 const env = { TARNWICK_MODELS_URL: "practice" };
@@ -604,6 +604,28 @@ it("takes an editor's keys, and closes no window with a command at work", async 
   await press("Keep Running");
   expect(shell.exitCode).toBeNull();
   await keys("Control", "`");
+  await goToFile("lamp.ts");
+});
+
+it("opens a file by a double click, whatever waits to be saved", async () => {
+  const { page } = app;
+  await saveByHand(page);
+  await goToFile("coast");
+  await page.locator(".etab.is-active ::-p-text(coast.ts)").wait();
+  await inEditor();
+  await type("// High\n");
+  await page.waitForSelector(".etab.is-active .fview-dirty");
+  const row = await page.waitForSelector('.eside [role="treeitem"] ::-p-text(README.md)');
+  const { x, y } = await (row as ElementHandle).clickablePoint();
+  await page.mouse.click(x, y);
+  await page.waitForSelector(".fside-unsaved");
+  await page.mouse.click(x, y, { count: 2 });
+  await inEditor();
+  await type("Low");
+  const shown = () => page.$eval(".epane .view-lines", (lines) => lines.textContent ?? "");
+  await soon(shown).toContain("Low");
+  await keys("Control", "s");
+  await soon(() => readFile(path.join(project, "README.md"), "utf8")).toContain("Low");
   await goToFile("lamp.ts");
 });
 

@@ -28,7 +28,7 @@ interface EditorSideProps {
   onOpenFolder(): void;
 }
 
-/** Files that wait to be saved, and all files of the workspace. */
+/** All files of the workspace, and those that wait to be saved. */
 export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions }: EditorSideProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key grows when the folders change
   const folders = useMemo(getWorkspaceFolders, [refreshKey]);
@@ -37,6 +37,17 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
   );
   return (
     <>
+      <FileExplorer
+        roots={folders}
+        activePath={file?.path}
+        activeFileRoot={file?.root}
+        refreshKey={refreshKey}
+        statusOf={(path, root) => letterOf(repositoryOf(root).letters, path)}
+        onOpen={(path, root, keysStay) => onOpen({ path, root }, keysStay)}
+        {...actions}
+        onAddFolder={() => void addFoldersFromDialog().catch(showError)}
+        onRemoveFolder={removeWorkspaceFolder}
+      />
       {unsaved.length > 0 && (
         <section className="fside-unsaved" aria-label="Unsaved files">
           <h3>Unsaved</h3>
@@ -57,17 +68,6 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
           ))}
         </section>
       )}
-      <FileExplorer
-        roots={folders}
-        activePath={file?.path}
-        activeFileRoot={file?.root}
-        refreshKey={refreshKey}
-        statusOf={(path, root) => letterOf(repositoryOf(root).letters, path)}
-        onOpen={(path, root, keysStay) => onOpen({ path, root }, keysStay)}
-        {...actions}
-        onAddFolder={() => void addFoldersFromDialog().catch(showError)}
-        onRemoveFolder={removeWorkspaceFolder}
-      />
     </>
   );
 }

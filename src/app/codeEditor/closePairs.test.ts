@@ -4,9 +4,9 @@ import { codeViewOptions } from "./codeViewOptions.ts";
 import { loadTestCodeEditor } from "./testing/codeEditor.ts";
 
 /** The text after somebody has typed at its "|". */
-async function typed(text: string, keys: string): Promise<string> {
+async function typed(text: string, keys: string, language = "typescript"): Promise<string> {
   const { editor } = await loadTestCodeEditor();
-  const model = editor.createModel(text.replace("|", ""), "typescript");
+  const model = editor.createModel(text.replace("|", ""), language);
   const widget = editor.create(document.createElement("div"), { ...codeViewOptions(), model });
   widget.setPosition(model.getPositionAt(text.indexOf("|")));
   // It reads the text while nobody types.
@@ -49,4 +49,11 @@ test("an end that stands there is not written twice", async () => {
   expect(await typed("f('a|', g('b'));", "b'")).toBe("f('ab', g('b'));");
   expect(await typed("f(g(x|));", "))")).toBe("f(g(x));");
   expect(await typed("`a\n|`;", "b`")).toBe("`a\nb`;");
+});
+
+test("quotes around words of a shell's command come one by one", async () => {
+  await expect.poll(() => typed("|", "f(", "shell")).toBe("f()");
+  expect(await typed("v=$(sed 's/^v//|)", "'", "shell")).toBe("v=$(sed 's/^v//')");
+  expect(await typed("v=$(sed |)", "'s/^v//'", "shell")).toBe("v=$(sed 's/^v//')");
+  expect(await typed("cp |../a b", '"', "shell")).toBe('cp "../a b');
 });

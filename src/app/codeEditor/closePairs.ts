@@ -13,7 +13,7 @@ function followsWord(model: Editor.ITextModel, before: string): boolean {
 }
 
 /** What a closer may stand before: the end of the line, a blank, other closers, or the end of a template or a tag. */
-const ROOM = /^(?:$|[\s;:.,=}\])>]|`[^`]*$|<\/|\/>)/;
+const ROOM = /^(?:$|[\s;:,=}\])>]|\.(?!\.?\/)|`[^`]*$|<\/|\/>)/;
 const OPENING = ["'", '"', "`", "(", "[", "{", "Dead"];
 const CLOSING = ["'", '"', "`", ")", "]", "}"];
 
@@ -25,7 +25,9 @@ const STRING = 2;
 const WHOLE_STRING = /\\.|(["'`])(?:\\.|(?!\1)[^\\])*\1/g;
 const APOSTROPHE = /\b'\b/g;
 
+/** To the widget all of a shell's "$(…)" is a variable, whatever strings are in there. */
 const isString = (model: Editor.ITextModel, { lineNumber, column }: IPosition) =>
+  model.getLanguageId() === "shell" ||
   (model as Tokenized).tokenization.getTokenTypeIfInsertingCharacter(lineNumber, column, "a") === STRING;
 
 /** Of a line's beginning: it goes on in a string that begins there. */

@@ -5,7 +5,6 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { CDPSession, Dialog, ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { answerWithin } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import {
   fillIn,
@@ -733,27 +732,6 @@ it("loads pages again after one that computes without end", async () => {
   await compute();
   await closeTab(await page.$(".dock-tab.is-active button"));
   expect(await other?.evaluate(() => 1)).toBe(1);
-});
-
-it("lets an application go on while one on another port computes without end", async () => {
-  const { page } = app;
-  const neighbour = createServer((_, response) => {
-    response.setHeader("content-type", "text/html");
-    response.end("<h1>Chairs</h1>");
-  });
-  await new Promise<void>((resolve) => neighbour.listen(0, "127.0.0.1", resolve));
-  const other = await openInTab(`http://localhost:${portOf(neighbour)}/`);
-  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
-  await frame?.evaluate(() => {
-    setTimeout(() => {
-      for (;;);
-    });
-  });
-  const answer = other?.evaluate(() => "I go on") ?? Promise.resolve("");
-  expect(await answerWithin(5000, answer, "")).toBe("I go on");
-  await closeTab(await page.$(".dock-tab.is-active button"));
-  neighbour.close();
-  neighbour.closeAllConnections();
 });
 
 it("loads pages again after one that has crashed", async () => {

@@ -78,7 +78,6 @@ const site = createServer(({ url, method }, response) => {
   if (url === "/comment")
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
-  if (url === "/search") return void response.end("<input autofocus>");
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
 /** An application with a sign-in, and an API of its own beside it that opens itself to it alone. */
@@ -522,21 +521,6 @@ it("gives the keys back to a page's field after the palette and the page's own q
   await page.focus(`${shown} .browser-frame`);
   await expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
   expect(await focused()).toBe("body");
-  await closeTab(await page.$(".dock-tab.is-active button"));
-});
-
-it("gives the keys to a page of another host, and there to the field that asks for them", async () => {
-  const { page } = app;
-  await openInTab(`http://localhost:${portOf(site)}/`);
-  for (const host of ["127.0.0.1", "localhost"]) {
-    const address = `http://${host}:${portOf(site)}/search`;
-    await fillIn(page, `${shown} .browser-address input`, address);
-    await page.keyboard.press("Enter");
-    const frame = await page.waitForFrame((frame) => frame.url() === address);
-    await frame.waitForSelector("input:focus");
-    await page.keyboard.type("lamp");
-    expect(await frame.$eval("input", (field) => field.value)).toBe("lamp");
-  }
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 

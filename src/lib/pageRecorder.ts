@@ -150,19 +150,15 @@ function recordPage(
       });
     // Before any script of the page, which could keep the events below to itself.
     tell();
-    const arrive = () => {
-      tell();
-      report("arrived", {});
-    };
     window.addEventListener("DOMContentLoaded", () => {
-      arrive();
+      tell();
       new MutationObserver(tell).observe(document.head, {
         childList: true,
         subtree: true,
         characterData: true,
       });
     });
-    window.addEventListener("load", arrive);
+    window.addEventListener("load", tell);
     window.addEventListener("popstate", tell);
     window.addEventListener("hashchange", tell);
     for (const name of ["pushState", "replaceState"] as const) {
@@ -209,18 +205,6 @@ function recordPage(
     };
   }
 
-  /** The browser does this only for pages of its own, not in frames of others. */
-  function focusFirstField(): void {
-    const focusField = () => {
-      if (document.readyState === "loading" || !document.hasFocus()) return;
-      window.removeEventListener("focus", focusField);
-      if (document.activeElement === document.body)
-        document.querySelector<HTMLElement>("[autofocus]")?.focus();
-    };
-    window.addEventListener("DOMContentLoaded", focusField);
-    window.addEventListener("focus", focusField);
-  }
-
   /** The browser forgets which field of a frame had the keys once they go to the page around it. */
   function keepFocus(): void {
     let left: HTMLElement | null = null;
@@ -264,7 +248,6 @@ function recordPage(
   keepCookies();
   followPage();
   openWindows();
-  focusFirstField();
   keepFocus();
   runScripts();
 }

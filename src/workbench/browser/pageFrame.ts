@@ -1,7 +1,6 @@
 /**
  * A page in a frame: the recorder in it tells where it is and what goes wrong, and runs scripts for the application.
  */
-import { isFocusLost } from "../../app/lostFocus.ts";
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
@@ -57,9 +56,6 @@ const traverse = (slot: string, address: string, isAlone: boolean) => `(() => {
   return entry.sameDocument;
 })()`;
 
-/** Only the page itself can do this for certain: the window may believe that its frame still has them. */
-const TAKE_KEYS = "document.hasFocus() || window.focus()";
-
 /** Pages in this window. */
 let connectedPages = 0;
 
@@ -103,15 +99,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
 
-  /** The browser takes the keys from a frame in which another site's page comes. */
-  let hadKeys = false;
-  const noteKeys = ({ target }: FocusEvent) => {
-    hadKeys = target === frame;
-  };
-  const returnKeys = () => {
-    if (hadKeys && (document.activeElement === frame || isFocusLost())) run(TAKE_KEYS).catch(() => {});
-  };
-
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
     const url = URL.parse(address);
@@ -127,7 +114,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     if (data.kind === "page")
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
     else if (data.kind === "leaving") listener.leaving();
-    else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     // The user's press in the frame counts here as well.
     else if (data.kind === "window" && navigator.userActivation.isActive)
@@ -142,7 +128,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   };
   window.addEventListener("message", receive);
-  document.addEventListener("focusin", noteKeys);
   connectedPages++;
 
   async function run(script: string): Promise<unknown> {
@@ -218,7 +203,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     dispose() {
       stay();
       window.removeEventListener("message", receive);
-      document.removeEventListener("focusin", noteKeys);
       connectedPages--;
     },
   };

@@ -75,7 +75,7 @@ const site = createServer(({ url, method }, response) => {
     return;
   }
   response.setHeader("content-type", "text/html");
-  if (url === "/comment")
+  if (url?.startsWith("/comment"))
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
@@ -676,13 +676,17 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
 
 it("closes a page that guards its text and is stuck", async () => {
   const { page } = app;
+  // A new tab begins with the last page, which asks as well before it goes.
+  const letGo = (dialog: Dialog) => void dialog.accept();
+  page.on("dialog", letGo);
   await page.focus(".composer textarea");
   await runCommand(page, "open browser tab");
-  const address = `http://localhost:${portOf(site)}/comment`;
+  const address = `http://localhost:${portOf(site)}/comment?stuck`;
   await fillIn(page, 'aria/Address[role="textbox"]', address);
   await page.keyboard.press("Enter");
   const found = () => page.frames().find((frame) => frame.url() === address);
   await expect.poll(() => found()?.$eval("textarea", (field) => field.value)).toBe("");
+  page.off("dialog", letGo);
   await enterPage();
   await page.keyboard.type("Brighter");
   await found()?.evaluate(() => {

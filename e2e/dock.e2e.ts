@@ -716,10 +716,6 @@ it("loads pages again after one that computes without end", async () => {
   await expect.poll(() => frame?.title()).not.toBe("stuck");
   await frame?.waitForSelector("h1");
   expect(await other?.evaluate(() => 1)).toBe(1);
-  // It goes on without its page.
-  await compute();
-  await closeTab(await page.$(".dock-tab.is-active button"));
-  expect(await other?.evaluate(() => 1)).toBe(1);
 });
 
 it("loads pages again after one that has crashed", async () => {

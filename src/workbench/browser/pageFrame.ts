@@ -4,7 +4,7 @@
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
-import { arePagesPrepared, type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
+import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
@@ -91,9 +91,7 @@ async function isAt(url: URL, frameOrigin: string): Promise<boolean> {
 export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
-  /** What the frame was last told to show. Another time the same address is another wish. */
-  let wanted: object | null = null;
-  let shownAt: URL | null = null;
+  let wanted = "";
   let lastTold = 0;
   let lastShown = 0;
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
@@ -145,27 +143,23 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   }
 
   async function load(url: string): Promise<void> {
-    const wish = {};
-    wanted = wish;
+    wanted = url;
     try {
       const address = await framedPageUrl(url);
       // Without an entry in the window's own history.
-      if (wanted !== wish) return;
-      shownAt = URL.parse(address);
-      frame.contentWindow?.location.replace(address);
+      if (wanted === url) frame.contentWindow?.location.replace(address);
     } catch (error) {
-      if (wanted === wish) listener.refused(messageOf(error));
+      if (wanted === url) listener.refused(messageOf(error));
     }
   }
 
   return {
     load,
     async step(url, slot) {
-      const wish = {};
-      wanted = wish;
+      wanted = url;
       const address = await framedPageUrl(url).catch(() => "");
       const kept = await run(traverse(slot, address, connectedPages === 1)).catch(() => null);
-      if (kept === null && wanted === wish) await load(url);
+      if (kept === null && wanted === url) await load(url);
       return kept === true;
     },
     run,
@@ -173,30 +167,22 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       stay();
       return new Promise((resolve, reject) => {
         stay = () => resolve(false);
-        wanted = null;
+        wanted = "";
         let isComing = true;
-        let hasGone = false;
         const answer = run("0").finally(() => {
           isComing = false;
         });
-        answer.catch((error: unknown) => {
-          reject(error);
-          // Its script runs on without it as long as the host has other pages, which it holds up.
-          if (hasGone && shownAt) void arePagesPrepared(shownAt);
-        });
+        answer.catch(reject);
         const go = () => frame.contentWindow?.location.replace("about:blank");
         // While it asks the user it is silent, too: it has to hear the question above before.
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
         frame.addEventListener("load", ({ isTrusted }) => {
           // Only a page of the window's own can be looked into.
-          if (!wanted && frame.contentDocument) {
-            hasGone = true;
-            resolve(true);
-          }
+          if (wanted === "" && frame.contentDocument) resolve(true);
           // The shell's own word, as the browser says nothing when the frame keeps its page.
           else if (!isTrusted) resolve(false);
           // One that was just about to be shown takes precedence over the way out.
-          else if (isComing && !wanted) go();
+          else if (isComing && wanted === "") go();
         });
       });
     },

@@ -1,21 +1,25 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { resolveMcpElicitation } from "../../services/mcp/index.ts";
+import { createPlace } from "../../services/places.ts";
 import type { ElicitCard } from "../rows/types.ts";
-import { useKeptDraft, useKeptState } from "../state/keptState.tsx";
+import { useKeptState } from "../state/keptState.tsx";
 import { ElicitationField } from "./ElicitationField.tsx";
 import { coerceElicitationContent, fieldsOf, initialValues } from "./elicitationContent.ts";
 
 type Action = NonNullable<ElicitCard["resolved"]>;
 const OUTCOMES: Record<Action, string> = { accept: "Answered", decline: "Declined", cancel: "Cancelled" };
 
+/** Half-filled forms, by their requests. Not among the drafts, which are stored: a server may ask for a key. */
+const begun = createPlace<Readonly<Record<string, Record<string, string>>>>({});
+
 /** A form that an MCP server wants filled in before it goes on. */
 export function ElicitationCard({ card }: { card: ElicitCard }) {
   const { id, server, message, schema } = card;
   const fields = fieldsOf(schema);
-  const start = initialValues(fields);
-  const [values, setValues] = useKeptDraft(`values for ${id}`, start);
+  const [{ [id]: values = initialValues(fields) }, setBegun] = usePlace(begun);
   const [sentAction, setSentAction] = useKeptState<Action | undefined>("sent", undefined);
   const { busy, error, run } = useAction();
   const action = card.resolved ?? sentAction;
@@ -26,7 +30,8 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
       const content = action === "accept" ? coerceElicitationContent(fields, values) : undefined;
       await resolveMcpElicitation(id, action, content);
       setSentAction(action);
-      setValues(start);
+      const { [id]: _, ...others } = begun.get();
+      setBegun(others);
     });
   const isIncomplete = fields.some(({ name, required }) => required && !values[name]?.trim());
   return (
@@ -57,7 +62,7 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
               schema={field}
               required={required}
               value={values[name] ?? ""}
-              onChange={(value) => setValues({ ...values, [name]: value })}
+              onChange={(value) => setBegun({ ...begun.get(), [id]: { ...values, [name]: value } })}
             />
           ))}
           {error && (

@@ -43,7 +43,6 @@ interface BrowserPaneProps {
 const FRAME_RIGHTS =
   "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
 
-/** A browser for the application that the user works on. */
 const mayDropPage = () =>
   confirmAction({
     title: "The page doesn't answer",
@@ -52,6 +51,7 @@ const mayDropPage = () =>
     cancelLabel: "Wait",
   });
 
+/** A browser for the application that the user works on. */
 export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
   const { url } = request;
   const [history, setHistory] = useState(() => startHistory(url));

@@ -88,8 +88,13 @@ async function terminalFolder(): Promise<string> {
     await page.keyboard.press("Enter");
     return (await readFile(at("where"), "utf8").catch(() => "")).trim();
   };
-  await expect.poll(read, { interval: 1000 }).not.toBe("");
-  return read();
+  let folder = "";
+  const look = async () => {
+    folder = await read();
+    return folder;
+  };
+  await expect.poll(look, { interval: 1000 }).not.toBe("");
+  return folder;
 }
 
 it("terminal and changes", async () => {

@@ -64,6 +64,8 @@ export interface ChromiumWindow {
   mayClose(): Promise<boolean>;
   /** As its own button does, after which web pages in it may ask for what was typed. Whether it has closed. */
   leave(): Promise<boolean>;
+  /** The application ends: nobody is asked any more, but its pages still keep what was typed last. */
+  end(): Promise<void>;
   edit(command: EditCommand): void;
   /** For requests of the window's own document; frames in it have no say. */
   ownerOf(frameId: string): RequestingWindow | null;
@@ -88,6 +90,8 @@ interface Connection extends OpenedWindow {
 }
 
 const LEAVE_MS = 5000;
+/** Shorter than whoever ends the application waits for all of it. */
+const END_MS = 2000;
 const ANSWERED = "This page's own rules let it wait for no answer, so it was told “Cancel”.";
 
 function toPageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
@@ -164,6 +168,7 @@ export function createChromiumWindow(
   /** Whether the dialog that the browser shows is about that. */
   let isAskedToLeave = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
+  let isEnding = false;
   let closingPopups: Promise<boolean> | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
@@ -266,6 +271,7 @@ export function createChromiumWindow(
           .catch(() => {});
         return;
       }
+      if (isEnding) return void answer(true);
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       if (isWebPage) clearTimeout(leaving?.patience);
@@ -413,6 +419,10 @@ export function createChromiumWindow(
       });
       if (!(await closingPopups)) return false;
     }
+    return closePage(LEAVE_MS);
+  }
+  /** Its documents learn that they end, unlike those of a browser that ends as a whole. */
+  async function closePage(patienceMs: number): Promise<boolean> {
     // Whoever wants to leave twice is asked once, and has all the time for the answer.
     if (leaving) return leaving.answer.promise;
     if (!connected || destroyed) {
@@ -420,7 +430,7 @@ export function createChromiumWindow(
       return true;
     }
     // A page that never stops computing can't ask.
-    leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, LEAVE_MS) };
+    leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, patienceMs) };
     const { promise } = leaving.answer;
     const { session } = connected;
     void guardPage().then(() => {
@@ -428,6 +438,11 @@ export function createChromiumWindow(
       session.send("Page.close").catch(() => {});
     });
     return promise;
+  }
+  async function end(): Promise<void> {
+    isEnding = true;
+    if (leaving) connected?.session.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => {});
+    await closePage(END_MS);
   }
   function endLeaving(hasLeft: boolean): void {
     clearTimeout(leaving?.patience);
@@ -498,6 +513,7 @@ export function createChromiumWindow(
     hasMenuBar: options.bridge === true && options.frame !== false,
     mayClose,
     leave,
+    end,
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     newWindowAsked: (url) => policy?.refused(toProductUrl(url)),

@@ -226,6 +226,7 @@ export function createWindows(options: WindowsOptions): Windows {
     browser: () => running,
     async close() {
       const closing = await running?.catch(() => null);
+      await Promise.all(windows.map((window) => window.end()));
       await closing?.browser.close();
     },
   };

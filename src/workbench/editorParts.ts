@@ -6,7 +6,6 @@ export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
 export { mayCloseTool } from "./closing.ts";
 export { EditorSide } from "./editor/EditorSide.tsx";
 export { type RepositoryOf, useRepositories } from "./editor/useRepositories.ts";
-export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";
 export { EditorPane } from "./editorPane/EditorPane.tsx";
 export { OutlinePanel } from "./search/OutlinePanel.tsx";
 export { SearchPanel } from "./search/SearchPanel.tsx";

@@ -55,7 +55,8 @@ export function CommandPalette({
   onClose,
 }: CommandPaletteProps) {
   const [query, setQuery] = useState("");
-  const [active, setActive] = useState(0);
+  /** What was pointed at or gone to; it stays so when rows come before it. */
+  const [chosen, setChosen] = useState<string | null>(null);
   const listId = useId();
   const further = useFurther(query, searchFurther);
   const found = useMemo(
@@ -63,6 +64,10 @@ export function CommandPalette({
     [query, commands, search, rank],
   );
   const rows = [...found, ...further];
+  const active = Math.max(
+    0,
+    rows.findIndex(({ id }) => id === chosen),
+  );
   const current = rows[active];
 
   const run = (command: PaletteCommand | undefined) => {
@@ -72,8 +77,8 @@ export function CommandPalette({
   };
   const onKey = (event: KeyboardEvent) => {
     const actions: Record<string, () => void> = {
-      ArrowDown: () => setActive(Math.min(active + 1, rows.length - 1)),
-      ArrowUp: () => setActive(Math.max(active - 1, 0)),
+      ArrowDown: () => setChosen((rows[active + 1] ?? current)?.id ?? null),
+      ArrowUp: () => setChosen((rows[active - 1] ?? current)?.id ?? null),
       Enter: () => run(current),
     };
     const action = event.nativeEvent.isComposing ? undefined : actions[event.key];
@@ -98,7 +103,7 @@ export function CommandPalette({
           value={query}
           onChange={(event) => {
             setQuery(event.target.value);
-            setActive(0);
+            setChosen(null);
           }}
           onKeyDown={onKey}
         />
@@ -114,7 +119,7 @@ export function CommandPalette({
               id={`${listId}-${index}`}
               command={command}
               active={index === active}
-              onPoint={() => setActive(index)}
+              onPoint={() => setChosen(command.id)}
               onRun={() => run(command)}
             />
           </div>

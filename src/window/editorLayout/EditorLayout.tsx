@@ -5,14 +5,9 @@ import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { useFocusBack } from "../../app/useFocusBack.ts";
 import { NARROW, useMatch } from "../../app/useMatch.ts";
 import { useStored } from "../../app/useStored.ts";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import {
-  BrowserPane,
-  CheckpointsDialog,
-  EditorPane,
-  useRepositories,
-  useWorkspaceRefresh,
-} from "../../workbench/editorParts.ts";
+import { BrowserPane, CheckpointsDialog, EditorPane, useRepositories } from "../../workbench/editorParts.ts";
 import { enterShownFile, getEditorView, onEditorViewChange } from "../../workbench/index.ts";
 import { useComeBack } from "../useComeBack.ts";
 import { ActivityBar } from "./ActivityBar.tsx";

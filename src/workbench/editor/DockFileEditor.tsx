@@ -6,6 +6,7 @@ import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { type FileRequest, placeOfFile, wholeRoot } from "../../app/documents/filePlaces.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { addDockTab } from "../dock/dockTabs.ts";
@@ -17,7 +18,6 @@ import { revealAt } from "./lineReveal.ts";
 import { NewFileBar } from "./NewFileBar.tsx";
 import { type OpenedFile, useFileHistory } from "./useFileHistory.ts";
 import { useRepositories } from "./useRepositories.ts";
-import { useWorkspaceRefresh } from "./useWorkspaceRefresh.ts";
 import "./dockFileEditor.css";
 
 interface DockFileEditorProps {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
@@ -17,12 +18,14 @@ const MAX_SHOWN = 200;
 export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
   const [paths, setPaths] = useState<readonly string[] | undefined>(() => lastFilesOf(getWorkspaceRoot()));
   const [failure, setFailure] = useState<string>();
+  const changes = useWorkspaceRefresh(true);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: files come and go while somebody looks for one
   useEffect(() => {
     filesOf(getWorkspaceRoot()).then(setPaths, (error: unknown) => {
       setFailure(messageOf(error));
       setPaths((known) => known ?? []);
     });
-  }, []);
+  }, [changes]);
   if (!paths) return <p className="fside-note">Indexing files…</p>;
   const found = rankPaths(text, paths, String).slice(0, MAX_SHOWN);
   return (

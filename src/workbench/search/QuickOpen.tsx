@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
@@ -65,12 +66,14 @@ interface FoundFiles {
 }
 
 function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
+  const changes = useWorkspaceRefresh(true);
   const [found, setFound] = useState<FoundFiles>(() =>
     combine(
       folders,
       folders.map(({ root }) => lastFilesOf(root)),
     ),
   );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: files come and go while it is open
   useEffect(() => {
     let left = false;
     let timer: ReturnType<typeof setTimeout>;
@@ -95,7 +98,7 @@ function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
       left = true;
       clearTimeout(timer);
     };
-  }, [folders]);
+  }, [folders, changes]);
   return found;
 }
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, it } from "vitest";
 import { setGitHubHost } from "../../services/github/host.ts";
 import { CUT_LIST_TEXT } from "../../services/search/filesOf.ts";
@@ -24,6 +24,16 @@ it("shows the files of last time at once, and then the present ones", async () =
   screen.getByRole("option", { name: /lamp/ });
   expect(screen.queryByRole("option", { name: /coast/ })).toBeNull();
   await screen.findByRole("option", { name: /coast/ });
+  // Also one that is made while somebody looks for it.
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "a" } });
+  fireEvent.keyDown(screen.getByRole("combobox"), { key: "ArrowDown" });
+  const chosen = () => screen.getByRole("option", { selected: true }).textContent;
+  const before = chosen();
+  writeFiles(workspace.folder, { "a.ts": "" });
+  notifyWorkspaceChanged();
+  await screen.findByRole("option", { name: /^a.ts/ });
+  expect(chosen()).toBe(before);
+  cleanup();
 });
 
 it("says why GitHub lists no files, or not all", async () => {

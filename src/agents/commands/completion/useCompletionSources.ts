@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { useWorkspaceRefresh } from "../../../app/useWorkspaceRefresh.ts";
 import { filesOf, lastFilesOf } from "../../../services/search/filesOf.ts";
 import { loadSkills } from "../../rules/index.ts";
 import { listCustomCommands } from "../customCommands.ts";
@@ -13,7 +14,10 @@ const loadSkillList = async (root: string) => ({ skills: await loadSkills(root) 
 export function useCompletionSources(kind: CompletionToken["kind"], root: string): CompletionSources {
   const [byRoot, setByRoot] = useState<Record<string, Partial<CompletionSources>>>({});
   const asked = useRef(new Set<string>());
+  // Agents and users make new files all the time.
+  const changes = useWorkspaceRefresh(kind === "at");
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `changes` stands for the files
   useEffect(() => {
     const add = (found: Partial<CompletionSources>) =>
       setByRoot((all) => ({ ...all, [root]: { ...all[root], ...found } }));
@@ -24,7 +28,6 @@ export function useCompletionSources(kind: CompletionToken["kind"], root: string
       // What can't be listed is missing from the suggestions, and is asked for again next time.
       source(root).then(add, () => asked.current.delete(key));
     };
-    // Agents and users make new files all the time.
     if (kind === "at") {
       const paths = lastFilesOf(root);
       if (paths) add({ paths });
@@ -38,7 +41,7 @@ export function useCompletionSources(kind: CompletionToken["kind"], root: string
     load("skills", loadSkillList);
     // MCP servers come and go. Their commands lie in the registry: the new state has the list made again.
     void loadMcpPromptCommands(root || undefined).then(() => add({}));
-  }, [kind, root]);
+  }, [kind, root, changes]);
 
   return useMemo(() => ({ ...NO_SOURCES, ...byRoot[root] }), [byRoot, root]);
 }

@@ -3,7 +3,7 @@ import {
   onWorkspaceChanged,
   onWorkspaceModelChanged,
   onWorkspaceRootChanged,
-} from "../../services/workspace/index.ts";
+} from "../services/workspace/index.ts";
 
 /** Agents write many files in a row. */
 const GATHER_MS = 250;

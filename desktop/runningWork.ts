@@ -1,4 +1,4 @@
-/** Nobody loses running work to a key or a click: closing the window and quitting ask first. */
+/** Nobody loses work to a key or a click: closing the window and quitting ask first. */
 import type { RunningWork } from "../src/lib/bridgeTypes.ts";
 import { nameCommands } from "../src/lib/format/runningCommands.ts";
 import { listen } from "./bridge.ts";
@@ -16,16 +16,22 @@ export function registerWorkGuard(
   let work: RunningWork = { agents: 0, commands: 0 };
   let question: Promise<boolean> | null = null;
 
-  async function ask(ended: string[]): Promise<boolean> {
+  async function ask(ended: string[], isStored: boolean): Promise<boolean> {
     const running = new Intl.ListFormat("en").format(ended);
+    const isRunning = ended.length > 0;
+    const losses = [
+      isRunning && `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
+      !isStored &&
+        "What you wrote and didn't save would be lost: the disk doesn't take it, perhaps because it is full.",
+    ];
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
       title: "Quit Tarnwick",
-      message: "Something is still running",
-      detail: `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
+      message: isRunning ? "Something is still running" : "What you wrote can't be kept",
+      detail: losses.filter(Boolean).join("\n"),
       // The first one has the focus, and the key that asked may be pressed twice.
-      buttons: ["Keep Running", "Stop and Close"],
+      buttons: ["Keep Running", isRunning ? "Stop and Close" : "Close Anyway"],
     });
     return answer === 1;
   }
@@ -37,9 +43,10 @@ export function registerWorkGuard(
       ...counted(platform.downloads(), "download"),
       ...inTerminals,
     ];
-    if (ended.length === 0) return null;
+    const isStored = await platform.saveStorage();
+    if (ended.length === 0 && isStored) return null;
     return () => {
-      question ??= ask(ended).finally(() => {
+      question ??= ask(ended, isStored).finally(() => {
         question = null;
       });
       return question;

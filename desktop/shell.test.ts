@@ -89,14 +89,18 @@ test.each([
   expect(main.loads).toEqual([address]);
 });
 
-test("the window stays while work goes on that the user wants to keep", async () => {
+test("the window stays while work would be lost that the user wants to keep", async () => {
   const { host, main } = await start();
   await host.invoke(main, "window:setWork", { agents: 2, commands: 1 });
   expect(await main.closeByHand()).toBe(false);
   expect(host.messages[0]?.detail).toContain("2 agents and one command");
   await host.invoke(main, "window:setWork", { agents: 0, commands: 0 });
+  host.hasFullDisk = true;
+  expect(await main.closeByHand()).toBe(false);
+  expect(host.messages[1]?.message).toBe("What you wrote can't be kept");
+  host.hasFullDisk = false;
   expect(await main.closeByHand()).toBe(true);
-  expect(host.messages).toHaveLength(1);
+  expect(host.messages).toHaveLength(2);
 });
 
 test("past 256 artifact pages the oldest makes room", async () => {

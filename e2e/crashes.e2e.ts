@@ -171,3 +171,14 @@ it("all of them at once, as in a power cut", async () => {
   const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
   await expect.poll(draft).toBe("not sent yet");
 });
+
+it("the browser's own storage, which it gives up when a full disk refuses a few writes", async () => {
+  await fillIn(app.page, ".thread textarea", "written on a full disk");
+  // The field waits for a pause.
+  await delay(1000);
+  await app.stop();
+  await rm(path.join(app.userData, "browser/Default/Local Storage"), { recursive: true });
+  await start();
+  const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
+  await expect.poll(draft).toBe("written on a full disk");
+});

@@ -62,6 +62,7 @@ export function createPlatform(): Platform {
         return path.join(os.homedir(), "snap", "chromium", "common", path.basename(folder));
       return path.join(folder, "browser");
     },
+    storageFile: () => path.join(app.folder("userData"), "local-storage.json"),
     headless,
     debugPort: app.isPackaged ? undefined : process.env.TARNWICK_DEBUG_PORT,
     menuChosen: (id) => menu?.choose(id),
@@ -181,6 +182,7 @@ export function createPlatform(): Platform {
     openPath,
     revealFile: (file) => void revealFile(file),
     downloads: windows.downloads,
+    saveStorage: windows.saveStorage,
     keepAwake() {
       const running = companion();
       if (!running) return null;

@@ -292,6 +292,8 @@ export interface Platform {
   createWindow(options: WindowOptions): HostWindow;
   /** How many files web pages in the windows are putting into the user's folder just now. */
   downloads(): number;
+  /** Writes down what the pages store. Answers false where the disk doesn't take it. */
+  saveStorage(): Promise<boolean>;
   serveScheme(
     scheme: "app" | "artifact",
     handler: (url: string) => Promise<SchemeResponse | null> | SchemeResponse | null,

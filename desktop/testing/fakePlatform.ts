@@ -180,6 +180,7 @@ export interface FakeHost {
   request(url: string): Promise<SchemeResponse | null>;
   rewrite(response: ResponseInfo): [string, string][];
   hasQuit: boolean;
+  hasFullDisk: boolean;
 }
 
 export interface FakeHostOptions {
@@ -280,6 +281,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     openPath: async () => "",
     revealFile: () => {},
     downloads: () => 0,
+    saveStorage: async () => !host.hasFullDisk,
     keepAwake: () => () => {},
     recordTrace: async () => {},
   };
@@ -304,6 +306,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     request: async (url) => (await schemes.get(new URL(url).protocol.slice(0, -1))?.(url)) ?? null,
     rewrite: (response) => rewriteHeaders(response),
     hasQuit: false,
+    hasFullDisk: false,
   };
   return host;
 }

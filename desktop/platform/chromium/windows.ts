@@ -18,6 +18,8 @@ export interface WindowsOptions {
   network: Network;
   executable(): string;
   profile(): string;
+  /** Where the pages' local storage is kept a second time. */
+  storageFile(): string;
   headless: boolean;
   debugPort?: string;
   menuChosen(id: number): void;
@@ -45,6 +47,8 @@ export interface Windows {
   current(): ChromiumWindow | null;
   /** How many files web pages in the windows are putting into the user's folder just now. */
   downloads(): number;
+  /** Answers false where the disk doesn't take what the pages store. */
+  saveStorage(): Promise<boolean>;
   /** The running browser; null without any. */
   browser(): Promise<{ browser: Browser; companion: Promise<Companion> }> | null;
   close(): Promise<void>;
@@ -64,7 +68,7 @@ async function closeIfEmpty(session: CDPSession, targetId: string): Promise<void
 export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: ReturnType<typeof start> | null = null;
-  const storage = createStorageKeeper();
+  const storage = createStorageKeeper(options.storageFile);
   const downloads = new Set<string>();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
@@ -223,10 +227,14 @@ export function createWindows(options: WindowsOptions): Windows {
     all: () => windows,
     current,
     downloads: () => downloads.size,
+    saveStorage: storage.save,
     browser: () => running,
     async close() {
       const closing = await running?.catch(() => null);
+      await storage.save();
       await Promise.all(windows.map((window) => window.end()));
+      // Pages store their last words as they end.
+      await storage.save();
       await closing?.browser.close();
     },
   };

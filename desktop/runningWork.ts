@@ -1,9 +1,23 @@
 /** Nobody loses work to a key or a click: closing the window and quitting ask first. */
 import type { RunningWork } from "../src/lib/bridgeTypes.ts";
 import { nameCommands } from "../src/lib/format/runningCommands.ts";
+import { LEFT_RUNNING_PATH } from "../src/lib/orchestratorApi.ts";
 import { listen } from "./bridge.ts";
 import type { Terminals } from "./ipc/pty.ts";
 import type { CloseGuard, HostWindow, Platform } from "./platform/types.ts";
+
+const SERVICE_PATIENCE_MS = 1000;
+
+/** Commands of agents that have done their work, such as a server that one has started. They end with the service. */
+async function leftByAgents(service: string): Promise<string[]> {
+  try {
+    const signal = AbortSignal.timeout(SERVICE_PATIENCE_MS);
+    const reply = await fetch(`${service}${LEFT_RUNNING_PATH}`, { signal });
+    return reply.ok ? ((await reply.json()) as string[]) : [];
+  } catch {
+    return [];
+  }
+}
 
 const counted = (count: number, name: string) =>
   count > 0 ? [count === 1 ? `one ${name}` : `${count} ${name}s`] : [];
@@ -12,6 +26,7 @@ export function registerWorkGuard(
   platform: Platform,
   getWindow: () => HostWindow | null,
   terminals: Terminals,
+  service: string,
 ): void {
   let work: RunningWork = { agents: 0, commands: 0 };
   let question: Promise<boolean> | null = null;
@@ -36,12 +51,12 @@ export function registerWorkGuard(
     return answer === 1;
   }
   const guard: CloseGuard = async () => {
-    const inTerminals = nameCommands(await terminals.running());
+    const commands = await Promise.all([terminals.running(), leftByAgents(service)]);
     const ended = [
       ...counted(work.agents, "agent"),
       ...counted(work.commands, "command"),
       ...counted(platform.downloads(), "download"),
-      ...inTerminals,
+      ...nameCommands(commands.flat()),
     ];
     const isStored = await platform.saveStorage();
     if (ended.length === 0 && isStored) return null;

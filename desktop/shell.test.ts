@@ -1,7 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { bridgeTable } from "../src/lib/bridge.ts";
+import { listen } from "../system/testing/listen.ts";
 import { tempFolder } from "../system/testing/tempFolder.ts";
 import type { MenuItem } from "./platform/types.ts";
 import { startShell } from "./shell.ts";
@@ -90,17 +92,25 @@ test.each([
 });
 
 test("the window stays while work would be lost that the user wants to keep", async () => {
+  const left: string[] = [];
+  const service = await listen(createServer((_request, response) => response.end(JSON.stringify(left))));
+  onTestFinished(service.close);
+  vi.stubEnv("TARNWICK_ORCHESTRATOR_URL", service.url);
   const { host, main } = await start();
   await host.invoke(main, "window:setWork", { agents: 2, commands: 1 });
   expect(await main.closeByHand()).toBe(false);
   expect(host.messages[0]?.detail).toContain("2 agents and one command");
   await host.invoke(main, "window:setWork", { agents: 0, commands: 0 });
+  left.push("npm run dev &");
+  expect(await main.closeByHand()).toBe(false);
+  expect(host.messages[1]?.detail).toContain("it stops “npm run dev &”");
+  left.pop();
   host.hasFullDisk = true;
   expect(await main.closeByHand()).toBe(false);
-  expect(host.messages[1]?.message).toBe("What you wrote can't be kept");
+  expect(host.messages[2]?.message).toBe("What you wrote can't be kept");
   host.hasFullDisk = false;
   expect(await main.closeByHand()).toBe(true);
-  expect(host.messages).toHaveLength(2);
+  expect(host.messages).toHaveLength(3);
 });
 
 test("past 256 artifact pages the oldest makes room", async () => {

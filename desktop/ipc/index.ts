@@ -34,7 +34,7 @@ export function registerIpc(platform: Platform, options: IpcOptions): void {
   registerFolderIpc(platform);
 
   const terminals = registerPtyIpc(platform, () => getWindow()?.page ?? null);
-  registerWorkGuard(platform, getWindow, terminals);
+  registerWorkGuard(platform, getWindow, terminals, options.orchestratorBase);
   registerHookIpc(platform);
   registerUserFsIpc(platform);
   registerEditorImportIpc(platform);

@@ -3,6 +3,9 @@ import type { QuestionAnswer } from "./sessionEvents.ts";
 
 export const DEFAULT_ORCHESTRATOR_URL = "http://localhost:8088";
 
+/** Answers the commands that agents have left running when they had done their work. They end with the service. */
+export const LEFT_RUNNING_PATH = "/v1/orchestrator/sessions/left-running";
+
 export interface CommandResult {
   code: number;
   stdout: string;

@@ -6,8 +6,10 @@ import { ProfileMenu, type ProfileMenuProps } from "../app/menu/ProfileMenu.tsx"
 import { confirmAction } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
+import { nameCommands } from "../lib/format/runningCommands.ts";
 import { getAccount, maskedEmail, signOut } from "../services/account.ts";
 import { requestSettings } from "../services/buses.ts";
+import { commandsLeftRunning } from "../services/orchestrator/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { mayCloseTools } from "../workbench/index.ts";
 
@@ -17,11 +19,14 @@ export function useSignOut(): () => void {
   const fleet = useFleet();
   return async () => {
     const busy = fleet.agents.filter(isBusy);
+    const agents = busy.length === 1 ? "one agent" : `${busy.length} agents`;
+    const commands = nameCommands(await commandsLeftRunning().catch(() => []));
+    const ended = busy.length > 0 ? [agents, ...commands] : commands;
     const isSure =
-      busy.length === 0 ||
+      ended.length === 0 ||
       (await confirmAction({
-        title: "Agents are still at work",
-        message: `Signing out now stops ${busy.length === 1 ? "one agent" : `${busy.length} agents`} in the middle of the work.`,
+        title: busy.length > 0 ? "Agents are still at work" : "Something is still running",
+        message: `Signing out now stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
         confirmLabel: "Stop and Sign Out",
         cancelLabel: "Keep Running",
         danger: true,

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
-import { endLeftBehind } from "../workspace/processGroups.ts";
+import { endGroup, hasLeftBehind } from "../workspace/processGroups.ts";
 import type { EmitEvent } from "./tool.ts";
 
 const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat", GIT_EDITOR: "true" };
@@ -51,8 +51,15 @@ export class TerminalRuns {
   stopAll(): void {
     for (const run of this.#runs.values()) {
       if (run.exitCode === null) run.stop();
-      else endLeftBehind(run.group);
+      else if (hasLeftBehind(run.group)) endGroup(run.group);
     }
+  }
+
+  /** What still runs, also in the background of a command that has ended. */
+  get running(): string[] {
+    return [...this.#runs.values()]
+      .filter((run) => run.exitCode === null || hasLeftBehind(run.group))
+      .map(({ command }) => command);
   }
 
   #busy(): CommandRun[] {

@@ -111,6 +111,8 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
     return context.json({ session_id: session.id } satisfies SessionReply);
   });
 
+  routes.get("/left-running", (context) => context.json(sessions.leftRunning));
+
   routes.get("/:id", (context) => {
     const session = sessions.get(context.req.param("id"));
     const { id, status, messageId } = session;

@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
 import { NOT_BEGUN } from "../../src/lib/agentWords.ts";
-import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import { LEFT_RUNNING_PATH, type SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { git } from "../../src/services/testing/localService.ts";
 import { inOrder, type ModelBody, type ScriptedModel } from "../testing/scriptedModel.ts";
@@ -299,6 +299,21 @@ test("a cancelled run takes its commands along, and the session can go on", asyn
   const events = await client.finish(id);
   expect(ofType(events, "agent_completed")[0]?.summary).toBe("Hello again.");
   await vi.waitFor(() => expect([pid, server].map(isAlive)).toEqual([false, false]));
+});
+
+test("what an agent leaves running is told of until it has ended", async () => {
+  const server = "sleep 600 > log 2>&1 & echo begun";
+  const left: [string, object][] = [
+    ["shell", { command: server }],
+    ["shell", { command: "sleep 300", wait_seconds: 1 }],
+    ["shell", { command: "echo done" }],
+  ];
+  await start(inOrder({ calls: left }, { text: "The server runs." }));
+  const id = await client.createSession("Serve", folders.root, { permission: "full-auto" });
+  await client.finish(id);
+  expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]);
+  await client.send(at(id, "cancel"));
+  await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([]));
 });
 
 test("what a helper's command has changed is told when all are stopped", async () => {

@@ -162,6 +162,11 @@ export class Session {
     return !this.#isAtWork && !this.#file.isWriting && this.#history.isKept && !this.#parts.terminals.isBusy;
   }
 
+  /** Commands that go on although the agent has done its work, such as a server that it has started. */
+  get leftRunning(): string[] {
+    return this.#isAtWork ? [] : this.#parts.terminals.running;
+  }
+
   get #isAtWork(): boolean {
     return this.#turn !== null || this.#isReturning;
   }

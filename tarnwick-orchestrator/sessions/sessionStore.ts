@@ -90,6 +90,11 @@ export class SessionStore {
     await this.#add(Session.create(this.#services, this.#folder, record, history)).save();
   }
 
+  /** These end with the service. */
+  get leftRunning(): string[] {
+    return [...this.#sessions.values()].flatMap((session) => session.leftRunning);
+  }
+
   /** For answers that name the card alone. */
   resolveCard(card: string, kind: string, decision: unknown): boolean {
     return [...this.#sessions.values()].some((session) => session.resolveCard(card, kind, decision));

@@ -61,11 +61,11 @@ export function releaseGroup(group: number): void {
 }
 
 /**
- * What a program has left running when it ended itself. No other program gets its number while one of these lives: when
- * there is one with it, they are gone.
+ * Whether a program has left others running when it ended itself. No other program gets its number while one of these
+ * lives: when there is one with it, they are gone.
  */
-export function endLeftBehind(group: number): void {
-  if (groups.has(group) && !isAlive(group)) endGroup(group);
+export function hasLeftBehind(group: number): boolean {
+  return groups.has(group) && !isAlive(group) && signalGroup(group, 0);
 }
 
 /** Asks politely and insists after a second. */

@@ -1,11 +1,12 @@
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
-import type {
-  CardDecision,
-  ContinueRequest,
-  CopyRequest,
-  SessionReply,
-  SessionSpec,
-  SessionStatusReply,
+import {
+  type CardDecision,
+  type ContinueRequest,
+  type CopyRequest,
+  LEFT_RUNNING_PATH,
+  type SessionReply,
+  type SessionSpec,
+  type SessionStatusReply,
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createLocalStore } from "../localStore.ts";
@@ -65,6 +66,13 @@ export async function createSession(spec: SessionSpec): Promise<SessionReply> {
   const session = (await reply.json()) as SessionReply;
   noteHost(session.session_id, base, host);
   return session;
+}
+
+/** What would end with the service on this computer, though no agent is at work. */
+export async function commandsLeftRunning(): Promise<string[]> {
+  const reply = await callService(LEFT_RUNNING_PATH, {}, getOwnOrchestratorUrl());
+  expectOk("commandsLeftRunning", reply);
+  return (await reply.json()) as string[];
 }
 
 export async function getSession(id: string): Promise<SessionStatusReply> {

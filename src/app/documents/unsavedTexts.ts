@@ -7,7 +7,7 @@ import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { createState } from "../../lib/createState.ts";
 import { holdsFile, joinPath, pathWithin } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
-import { onFileMove, placesAfterMove } from "./fileMoves.ts";
+import { onFileMove, placeAfterMove } from "./fileMoves.ts";
 
 interface UnsavedText {
   root: string;
@@ -24,33 +24,43 @@ const isUnsavedText = (value: unknown): value is UnsavedText =>
     (key) => typeof (value as Record<string, unknown> | null)?.[key] === "string",
   );
 
-const KEY = "tarnwick.editor.unsaved";
-
-function read(): readonly UnsavedText[] {
-  try {
-    const stored: unknown = JSON.parse(readStorage(KEY) ?? "[]");
-    return Array.isArray(stored) ? stored.filter(isUnsavedText) : [];
-  } catch {
-    return [];
-  }
-}
-
-const store = createState({ texts: read() });
-
-/** Answers whether there was room for all of them. */
-function write(texts: readonly UnsavedText[]): boolean {
-  store.set({ texts });
-  return writeStorage(KEY, texts.length > 0 ? JSON.stringify(texts) : null);
-}
-
 type Place = Pick<UnsavedText, "root" | "path">;
 const addressOf = ({ root, path }: Place) => joinPath(root, path);
 /** The same file may be reached through two folders. */
 const isAt = (place: Place) => (other: UnsavedText) => addressOf(other) === addressOf(place);
 
+/** Once, all of them lay under this name. */
+const KEY = "tarnwick.editor.unsaved";
+/** Each has its own: a renaming changes a hundred at once, and other windows keep theirs. */
+const keyOf = (place: Place) => `${KEY}:${addressOf(place)}`;
+
+function parse(stored: string | null): UnsavedText[] {
+  try {
+    return [JSON.parse(stored ?? "[]")].flat().filter(isUnsavedText);
+  } catch {
+    return [];
+  }
+}
+
+const write = (entry: UnsavedText) => writeStorage(keyOf(entry), JSON.stringify(entry));
+
+function read(): readonly UnsavedText[] {
+  const together = parse(readStorage(KEY));
+  writeStorage(KEY, null);
+  together.forEach(write);
+  const keys = globalThis.localStorage ? Object.keys(localStorage) : [];
+  return keys.filter((key) => key.startsWith(`${KEY}:`)).flatMap((key) => parse(readStorage(key)));
+}
+
+const store = createState({ texts: read() });
+
 onFileMove((move) => {
-  const moved = placesAfterMove(getUnsavedTexts(), move);
-  if (JSON.stringify(moved.map(addressOf)) !== JSON.stringify(getUnsavedTexts().map(addressOf))) write(moved);
+  for (const entry of getUnsavedTexts()) {
+    const next = placeAfterMove(entry, move);
+    if (next === entry) continue;
+    forgetUnsavedText(entry);
+    if (next) keepUnsavedText({ ...entry, ...next });
+  }
 });
 
 export const getUnsavedTexts = (): readonly UnsavedText[] => store.get().texts;
@@ -68,9 +78,13 @@ export const findUnsavedText = (place: Place): UnsavedText | undefined => getUns
 export function keepUnsavedText(entry: UnsavedText): boolean {
   const at = isAt(entry);
   const all = getUnsavedTexts();
-  return write(all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry]);
+  store.set({ texts: all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry] });
+  return write(entry);
 }
 
 export function forgetUnsavedText(place: Place): void {
-  if (findUnsavedText(place)) write(getUnsavedTexts().filter((other) => !isAt(place)(other)));
+  if (!findUnsavedText(place)) return;
+  const at = isAt(place);
+  store.set({ texts: getUnsavedTexts().filter((other) => !at(other)) });
+  writeStorage(keyOf(place), null);
 }

@@ -291,6 +291,18 @@ it("indents as the text that others have put in a file's place", async () => {
   await expect.poll(width).toBe(2);
 });
 
+it("keeps a text for the view that is about to show it, however many others are opened", async () => {
+  const { useDocument } = await import("./useDocument.ts");
+  const names = Array.from({ length: 40 }, (_, index) => `many${index}.txt`);
+  for (const name of names) writeFileSync(at(name), "");
+  const { result, unmount } = renderHook(() => useDocument({ root, path: "many0.txt" }));
+  await vi.waitFor(() => expect(result.current.document).toBeDefined());
+  const [first] = await Promise.all(names.slice(1).map(open));
+  await vi.waitFor(() => expect(first?.model.isDisposed()).toBe(true));
+  expect(result.current.document?.model.isDisposed()).toBe(false);
+  unmount();
+});
+
 it("shows a file on GitHub once an outage is over", async () => {
   const { useDocument } = await import("./useDocument.ts");
   const github = await startFakeGitHub();

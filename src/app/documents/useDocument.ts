@@ -4,7 +4,7 @@ import { isInFolder } from "../../lib/paths.ts";
 import { UnreachableError } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
-import { openDocument } from "./documents.ts";
+import { holdDocuments, openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
 const RETRY_MS = 3000;
@@ -22,6 +22,8 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
   useEffect(() => {
     let left = false;
     let timer: ReturnType<typeof setTimeout>;
+    // Many others may be opened before the text is in its widget.
+    const letGo = holdDocuments([{ path, root }]);
     const open = async () => {
       try {
         const document = await openDocument({ path, root });
@@ -36,6 +38,7 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
     void open();
     return () => {
       left = true;
+      letGo();
       clearTimeout(timer);
     };
   }, [key, path, root]);

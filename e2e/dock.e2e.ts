@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { CDPSession, Dialog, ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { answerWithin } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import {
   fillIn,
@@ -78,6 +79,8 @@ const site = createServer(({ url, method }, response) => {
   if (url?.startsWith("/comment"))
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
+  if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
+  if (url === "/search") return void response.end("<input autofocus>");
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
 /** An application with a sign-in, and an API of its own beside it that opens itself to it alone. */
@@ -439,28 +442,29 @@ it("goes back in the page that is meant, which runs on, and in no other", async 
 
 it("goes back and forward in a page after another one has been closed", async () => {
   const { page } = app;
-  const address = `http://localhost:${portOf(site)}/`;
+  const address = `http://localhost:${portOf(site)}/form`;
   const openLink = async () => {
     const frame = await openInTab(address);
-    await frame?.evaluate(() => {
-      document.body.innerHTML = '<a href="/more">more</a>';
+    await frame?.$eval("input", (field) => {
+      field.value = "Half a lamp";
     });
     await frame?.locator("a").click();
-    await expect.poll(() => frame?.url()).toBe(`${address}more`);
+    await expect.poll(() => frame?.url()).toMatch(/more$/);
     return { frame, tab: await page.$(".dock-tab.is-active button") };
   };
   const first = await openLink();
   const second = await openLink();
   await first.tab?.click();
-  const step = async (name: string, path: string) => {
+  const step = async (name: string, path: RegExp) => {
     await pressElement(page, `${shown} .browser [aria-label="${name}"]`);
-    await expect.poll(() => first.frame?.url()).toBe(address + path);
+    await expect.poll(() => first.frame?.url()).toMatch(path);
   };
-  await step("Back", "");
+  await step("Back", /form$/);
+  await expect.poll(() => first.frame?.$eval("input", (field) => field.value)).toBe("Half a lamp");
   await closeTab(second.tab);
   for (let times = 0; times < 2; times++) {
-    await step("Forward", "more");
-    await step("Back", "");
+    await step("Forward", /more$/);
+    await step("Back", /form$/);
   }
   await closeTab(first.tab);
 });
@@ -524,6 +528,21 @@ it("gives the keys back to a page's field after the palette and the page's own q
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("gives the keys to a page of another host, and there to the field that asks for them", async () => {
+  const { page } = app;
+  await openInTab(`http://localhost:${portOf(site)}/`);
+  for (const host of ["127.0.0.1", "localhost"]) {
+    const address = `http://${host}:${portOf(site)}/search`;
+    await fillIn(page, `${shown} .browser-address input`, address);
+    await page.keyboard.press("Enter");
+    const frame = await page.waitForFrame((frame) => frame.url() === address);
+    await frame.waitForSelector("input:focus");
+    await page.keyboard.type("lamp");
+    expect(await frame.$eval("input", (field) => field.value)).toBe("lamp");
+  }
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("asks before a form is sent again, and nothing for a page that was told to stop", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/`);
@@ -537,7 +556,7 @@ it("asks before a form is sent again, and nothing for a page that was told to st
   await pressNamed(page, "Cancel");
   await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
   expect(orders).toBe(1);
-  await (await page.$(`${shown} .browser-frame`))?.click({ offset: { x: 50, y: 150 } });
+  await enterPage();
   await page.keyboard.press("F5");
   await pressNamed(page, "OK");
   await expect.poll(() => orders).toBe(2);
@@ -716,6 +735,31 @@ it("loads pages again after one that computes without end", async () => {
   await expect.poll(() => frame?.title()).not.toBe("stuck");
   await frame?.waitForSelector("h1");
   expect(await other?.evaluate(() => 1)).toBe(1);
+  // It goes on without its page.
+  await compute();
+  await closeTab(await page.$(".dock-tab.is-active button"));
+  expect(await other?.evaluate(() => 1)).toBe(1);
+});
+
+it("lets an application go on while one on another port computes without end", async () => {
+  const { page } = app;
+  const neighbour = createServer((_, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end("<h1>Chairs</h1>");
+  });
+  await new Promise<void>((resolve) => neighbour.listen(0, "127.0.0.1", resolve));
+  const other = await openInTab(`http://localhost:${portOf(neighbour)}/`);
+  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+  await frame?.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    });
+  });
+  const answer = other?.evaluate(() => "I go on") ?? Promise.resolve("");
+  expect(await answerWithin(5000, answer, "")).toBe("I go on");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+  neighbour.close();
+  neighbour.closeAllConnections();
 });
 
 it("loads pages again after one that has crashed", async () => {

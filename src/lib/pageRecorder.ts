@@ -149,16 +149,21 @@ function recordPage(
         slot: window.navigation?.currentEntry?.key,
       });
     // Before any script of the page, which could keep the events below to itself.
+    report("begun", { age: performance.now() });
     tell();
-    window.addEventListener("DOMContentLoaded", () => {
+    const arrive = () => {
       tell();
+      report("arrived", {});
+    };
+    window.addEventListener("DOMContentLoaded", () => {
+      arrive();
       new MutationObserver(tell).observe(document.head, {
         childList: true,
         subtree: true,
         characterData: true,
       });
     });
-    window.addEventListener("load", tell);
+    window.addEventListener("load", arrive);
     window.addEventListener("popstate", tell);
     window.addEventListener("hashchange", tell);
     for (const name of ["pushState", "replaceState"] as const) {
@@ -205,6 +210,18 @@ function recordPage(
     };
   }
 
+  /** The browser does this only for pages of its own, not in frames of others. */
+  function focusFirstField(): void {
+    const focusField = () => {
+      if (document.readyState === "loading" || !document.hasFocus()) return;
+      window.removeEventListener("focus", focusField);
+      if (document.activeElement === document.body)
+        document.querySelector<HTMLElement>("[autofocus]")?.focus();
+    };
+    window.addEventListener("DOMContentLoaded", focusField);
+    window.addEventListener("focus", focusField);
+  }
+
   /** The browser forgets which field of a frame had the keys once they go to the page around it. */
   function keepFocus(): void {
     let left: HTMLElement | null = null;
@@ -248,6 +265,7 @@ function recordPage(
   keepCookies();
   followPage();
   openWindows();
+  focusFirstField();
   keepFocus();
   runScripts();
 }

@@ -28,3 +28,21 @@ test("a page asks until it is told to stop, and nothing once it has gone", async
   expect(await late).toBe(false);
   expect(show).toHaveBeenCalledTimes(2);
 });
+
+test("only a question that the user sees keeps its page waiting", async () => {
+  const answer = Promise.withResolvers<{ button: number; text: string }>();
+  const show = vi.fn(() => answer.promise);
+  const { ask, isAsking } = createPageQuestions(show);
+  const page = {};
+  const seen = ask("a", question, () => page);
+  await vi.waitFor(() => expect(show).toHaveBeenCalled());
+  expect(isAsking()).toBe(true);
+  answer.resolve({ button: 0, text: "" });
+  await seen;
+  show.mockResolvedValue({ button: 2, text: "" });
+  await ask("a", question, () => page);
+  const silenced = ask("a", question, () => page);
+  expect(isAsking()).toBe(false);
+  await silenced;
+  expect(show).toHaveBeenCalledTimes(2);
+});

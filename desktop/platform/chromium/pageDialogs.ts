@@ -52,7 +52,7 @@ const STOP = "Stop Its Questions";
 export interface PageQuestions {
   /** One after another. `pageNow` answers the page in whose place the question is asked. */
   ask(host: string, question: PageQuestion, pageNow: () => object | undefined): Promise<unknown>;
-  /** Its page stands still until then. */
+  /** The user has still to answer, and the page stands still until then. */
   isAsking(): boolean;
 }
 
@@ -60,7 +60,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
   /** Pages that have asked before, and whether the user has had enough of them. */
   const known = new WeakMap<object, { isSilenced: boolean }>();
   let last: Promise<unknown> = Promise.resolve();
-  let asking = 0;
+  let isAsking = false;
 
   async function put(host: string, { kind, message, value }: PageQuestion, page: object | undefined) {
     const before = page && known.get(page);
@@ -68,12 +68,15 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
     const title = kind === "resend" ? `Send the form to ${host} again?` : `${host} says`;
     const buttons = ["OK", ...(kind === "alert" ? [] : ["Cancel"]), ...(before ? [STOP] : [])];
     const detail = clip(message, LONGEST_MESSAGE);
+    isAsking = true;
     const { button, text } = await show({
       title,
       message: title,
       detail,
       buttons,
       ...(kind === "prompt" && { field: value }),
+    }).finally(() => {
+      isAsking = false;
     });
     known.set(page, { isSilenced: buttons[button] === STOP });
     if (kind === "prompt") return button === 0 ? text : null;
@@ -87,11 +90,8 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
       const answer = last.then(() => put(host, question, pageNow() === page ? page : undefined));
       // A page can send anything, and what can't be shown must not keep others from asking.
       last = answer.catch(() => {});
-      asking++;
-      return answer.finally(() => {
-        asking--;
-      });
+      return answer;
     },
-    isAsking: () => asking > 0,
+    isAsking: () => isAsking,
   };
 }

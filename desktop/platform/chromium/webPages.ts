@@ -213,7 +213,10 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       if (isWindow) topFrames.add(frameId);
       else sessions.set(frameId, session);
       session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
-        frames.set(frameId, { parent: parentFrameId, url: frames.get(frameId)?.url ?? "" });
+        const known = frames.get(frameId);
+        // A page that gives way to one in another process is told of once more, and is still the same.
+        if (known) known.parent = parentFrameId;
+        else frames.set(frameId, { parent: parentFrameId, url: "" });
       });
       const leave = ({ frameId }: { frameId: string }) => {
         const frame = frames.get(frameId);

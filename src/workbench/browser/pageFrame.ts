@@ -1,10 +1,11 @@
 /**
  * A page in a frame: the recorder in it tells where it is and what goes wrong, and runs scripts for the application.
  */
+import { isFocusLost } from "../../app/lostFocus.ts";
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
-import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
+import { arePagesPrepared, type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
@@ -43,24 +44,27 @@ const STEP_MS = 1000;
  * that would move others as well, or forgets it without a word. It may also list the current place twice, which only
  * the key tells.
  */
-const traverse = (slot: string, address: string, isAlone: boolean) => `(() => {
+const traverse = (slot: string, address: string) => `(() => {
   const { currentEntry } = navigation;
   const entry = navigation.entries().find(({ key }) => key === ${JSON.stringify(slot)});
   if (entry?.url !== ${JSON.stringify(address)} || entry.key === currentEntry?.key) return null;
-  if (!entry.sameDocument && !${isAlone}) return null;
   const load = () => navigation.currentEntry === currentEntry && location.replace(entry.url);
+  const forgotten = setTimeout(load, ${STEP_MS});
+  const heard = () => clearTimeout(forgotten);
+  navigation.addEventListener("navigate", heard, { once: true });
+  window.addEventListener("beforeunload", heard, { once: true });
   const { committed, finished } = navigation.traverseTo(entry.key);
   committed.catch(({ name }) => name === "SecurityError" && load());
   finished.catch(() => {});
-  if (entry.sameDocument) setTimeout(load, ${STEP_MS});
   return entry.sameDocument;
 })()`;
 
-/** Pages in this window. */
-let connectedPages = 0;
+/** Only the page itself can do this for certain: the window may believe that its frame still has them. */
+const TAKE_KEYS = "document.hasFocus() || window.focus()";
 
 const ANSWER_MS = 5000;
 const HEARD_MS = 200;
+const LOST_MS = 1000;
 const MAX_TEXT = 10_000;
 const textOf = (value: unknown) => String(value ?? "").slice(0, MAX_TEXT);
 
@@ -91,11 +95,39 @@ async function isAt(url: URL, frameOrigin: string): Promise<boolean> {
 export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
-  let wanted = "";
+  /** What the frame was last told to show. Another time the same address is another wish. */
+  let wanted: object | null = null;
+  let shownAt: URL | null = null;
+  /** Where the frame was sent last, and when. */
+  let sent: { address: string; at: number } | null = null;
   let lastTold = 0;
   let lastShown = 0;
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
+
+  /** The browser takes the keys from a frame in which another site's page comes. */
+  let hadKeys = false;
+  const noteKeys = ({ target }: FocusEvent) => {
+    hadKeys = target === frame;
+  };
+  const returnKeys = () => {
+    if (hadKeys && (document.activeElement === frame || isFocusLost())) run(TAKE_KEYS).catch(() => {});
+  };
+
+  let lostTimer: ReturnType<typeof setTimeout>;
+  const send = (address: string) => {
+    clearTimeout(lostTimer);
+    sent = { address, at: Date.now() };
+    // Without an entry in the window's own history.
+    frame.contentWindow?.location.replace(address);
+  };
+  /** The browser may forget where it was sent while the page before that was just about to come. */
+  const begin = (since: number) => {
+    clearTimeout(lostTimer);
+    const lost = sent && since < sent.at ? sent : null;
+    sent = null;
+    if (lost) lostTimer = setTimeout(() => frame.contentWindow?.location.replace(lost.address), LOST_MS);
+  };
 
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
@@ -111,7 +143,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     const payload = (data.payload ?? {}) as Record<string, unknown>;
     if (data.kind === "page")
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
+    else if (data.kind === "begun") begin(Date.now() - Number(payload.age));
     else if (data.kind === "leaving") listener.leaving();
+    else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     // The user's press in the frame counts here as well.
     else if (data.kind === "window" && navigator.userActivation.isActive)
@@ -126,7 +160,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   };
   window.addEventListener("message", receive);
-  connectedPages++;
+  document.addEventListener("focusin", noteKeys);
 
   async function run(script: string): Promise<unknown> {
     const id = ++lastCall;
@@ -143,23 +177,26 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   }
 
   async function load(url: string): Promise<void> {
-    wanted = url;
+    const wish = {};
+    wanted = wish;
     try {
       const address = await framedPageUrl(url);
-      // Without an entry in the window's own history.
-      if (wanted === url) frame.contentWindow?.location.replace(address);
+      if (wanted !== wish) return;
+      shownAt = URL.parse(address);
+      send(address);
     } catch (error) {
-      if (wanted === url) listener.refused(messageOf(error));
+      if (wanted === wish) listener.refused(messageOf(error));
     }
   }
 
   return {
     load,
     async step(url, slot) {
-      wanted = url;
+      const wish = {};
+      wanted = wish;
       const address = await framedPageUrl(url).catch(() => "");
-      const kept = await run(traverse(slot, address, connectedPages === 1)).catch(() => null);
-      if (kept === null && wanted === url) await load(url);
+      const kept = await run(traverse(slot, address)).catch(() => null);
+      if (kept === null && wanted === wish) await load(url);
       return kept === true;
     },
     run,
@@ -167,29 +204,39 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       stay();
       return new Promise((resolve, reject) => {
         stay = () => resolve(false);
-        wanted = "";
+        wanted = null;
+        clearTimeout(lostTimer);
         let isComing = true;
+        let hasGone = false;
         const answer = run("0").finally(() => {
           isComing = false;
         });
-        answer.catch(reject);
+        answer.catch((error: unknown) => {
+          reject(error);
+          // Its script runs on without it as long as the host has other pages, which it holds up.
+          if (hasGone && shownAt) void arePagesPrepared(shownAt);
+        });
         const go = () => frame.contentWindow?.location.replace("about:blank");
         // While it asks the user it is silent, too: it has to hear the question above before.
         void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
         frame.addEventListener("load", ({ isTrusted }) => {
           // Only a page of the window's own can be looked into.
-          if (wanted === "" && frame.contentDocument) resolve(true);
+          if (!wanted && frame.contentDocument) {
+            hasGone = true;
+            resolve(true);
+          }
           // The shell's own word, as the browser says nothing when the frame keeps its page.
           else if (!isTrusted) resolve(false);
           // One that was just about to be shown takes precedence over the way out.
-          else if (isComing && wanted === "") go();
+          else if (isComing && !wanted) go();
         });
       });
     },
     dispose() {
       stay();
+      clearTimeout(lostTimer);
       window.removeEventListener("message", receive);
-      connectedPages--;
+      document.removeEventListener("focusin", noteKeys);
     },
   };
 }

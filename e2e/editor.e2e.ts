@@ -650,6 +650,7 @@ it("starts again with the files that were open, and with what was not saved", as
   expect(await tabs()).toEqual(before);
   const shown = () => app.page.$eval(".epane .view-lines", (lines) => lines.textContent ?? "");
   await soon(shown).toMatch(/not\ssaved/);
+  await app.page.locator(".estatus ::-p-text(Ln 7)").wait();
   expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
   await inEditor();
   await keys("Control", "k");

@@ -16,6 +16,7 @@ import { dropEarlyKeys, typeEarlyKeys } from "./earlyKeys.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import { isStillWanted, type LineReveal } from "./lineReveal.ts";
+import { keepViewState, viewStateOf } from "./viewStates.ts";
 import { attachVimKeys } from "./vimKeys.ts";
 
 interface CodeViewProps {
@@ -39,8 +40,6 @@ const ROOM_FOR_MAP = 560;
 
 /** `ScrollType.Immediate`: a smooth way to a line ends where it is when the text has just been shown. */
 const AT_ONCE: editor.ScrollType = 1;
-
-const viewStates = new WeakMap<editor.ITextModel, editor.ICodeEditorViewState | null>();
 
 /** The code-editor widget; it stays while the documents in it change. */
 export function CodeView(props: CodeViewProps) {
@@ -103,10 +102,15 @@ export function CodeView(props: CodeViewProps) {
 
   useEffect(() => {
     if (!widget) return;
-    const { model } = document;
+    const { model, place } = document;
     widget.setModel(model);
-    widget.restoreViewState(viewStates.get(model) ?? null);
-    return () => void viewStates.set(model, widget.saveViewState());
+    widget.restoreViewState(viewStateOf(place));
+    const keep = () => keepViewState(place, widget.saveViewState());
+    window.addEventListener("pagehide", keep);
+    return () => {
+      window.removeEventListener("pagehide", keep);
+      keep();
+    };
   }, [widget, document]);
 
   useEffect(() => {

@@ -172,3 +172,27 @@ test.each(["typescript", "python"])("splits brackets of %s over lines", async (l
   };
   await expect.poll(split).toBe("  light(\n    [\n      on, off\n    ]\n  )");
 });
+
+test("ends blocks that are typed above others, at each cursor", async () => {
+  const { editor, Selection } = await loadTestCodeEditor();
+  const write = () => {
+    const model = editor.createModel("  for (const x of y) {\n  }\n  on({});", "typescript");
+    const widget = editor.create(document.createElement("div"), { model });
+    model.updateOptions({ tabSize: 2 });
+    widget.setSelections([new Selection(1, 3, 1, 3), new Selection(3, 3, 3, 3)]);
+    for (const text of "if (a) {\nb([\n1,\n]);\n}\n") widget.trigger("keyboard", "type", { text });
+    return model.getValue();
+  };
+  const typed = "  if (a) {\n    b([\n      1,\n    ]);\n  }\n";
+  await expect.poll(write).toBe(`${typed}  for (const x of y) {\n  }\n${typed}  on({});`);
+});
+
+test.each([
+  ["typescript", "if (a) { // on\n  b([ // all\n    1,\n  ]);\n}\nc"],
+  ["go", "if a { // on\n  b()\n}\nc"],
+  ["python", "a = [  # all\n  1,\n]\nb"],
+  ["shell", "a() { # on\n  b\n}\nc"],
+  ["javascript", "class A { #b = 1;\nc"],
+])("indents %s after a bracket with a comment", async (language, text) => {
+  await expect.poll(() => written(language, text)).toBe(text);
+});

@@ -1,4 +1,5 @@
 import type { editor as Editor, IPosition, languages as Languages } from "monaco-editor";
+import { escapeRegExp } from "../../lib/escapeRegExp.ts";
 import {
   DOC_COMMENT,
   DOC_COMMENTED,
@@ -70,7 +71,7 @@ function indentationOfBracket(model: Editor.ITextModel, closing: IPosition): str
 /** A word that ended a block when it stood there alone, as "fi" did before it became "file". */
 const GOES_ON = /\w[\w=-]$/;
 
-function followTyping(widget: Editor.ICodeEditor): void {
+function followTyping(widget: Editor.ICodeEditor, commented: ReadonlyMap<string, RegExp>): void {
   let moved: { lineNumber: number; from: string } | undefined;
   const indent = (lineNumber: number, now: string, text: string | undefined) => {
     if (text === undefined || text === now) return;
@@ -97,15 +98,42 @@ function followTyping(widget: Editor.ICodeEditor): void {
     }
     const before = moved;
     moved = undefined;
-    // The widget does this only for those that are typed.
-    if (text === "\n" && /^[\])}]/.test(line.slice(column - 1)))
-      return indent(lineNumber, now, indentationOfBracket(model, position));
+    // The widget does this only for those that are typed, at one cursor and before nothing that opens others.
+    if (text === "\n" && /^[\])}]/.test(line.slice(column - 1))) {
+      const outer = indentationOfBracket(model, position);
+      const cursors = widget.getSelections() ?? [];
+      const isCommented = commented.get(model.getLanguageId())?.test(model.getLineContent(lineNumber - 1));
+      if (!isCommented || cursors.length > 1) return indent(lineNumber, now, outer);
+      // It was added before the comment, and stood in there.
+      const range = {
+        startLineNumber: lineNumber,
+        startColumn: column,
+        endLineNumber: lineNumber,
+        endColumn: column,
+      };
+      widget.executeEdits("indentTyped", [{ range, text: `\n${outer ?? ""}` }], cursors);
+      return;
+    }
+    if (/^[\])}]$/.test(text)) {
+      for (const cursor of widget.getSelections() ?? []) {
+        const closing = { lineNumber: cursor.positionLineNumber, column: cursor.positionColumn - 1 };
+        const blank = model.getLineContent(closing.lineNumber).slice(0, closing.column - 1);
+        if (!blank.trim()) indent(closing.lineNumber, blank, indentationOfBracket(model, closing));
+      }
+    }
     const [, name] = (text === ">" && CLOSING_TAG.exec(typed)) || [];
     const returning = INDENT_RULES[model.getLanguageId()]?.returns?.find((one) => one.typed.test(typed));
     if (name !== undefined) indent(lineNumber, now, indentationOfTag(model, lineNumber, name));
     else if (returning) indent(lineNumber, now, indentationOfBeginning(model, lineNumber, returning));
     else if (before?.lineNumber === lineNumber && GOES_ON.test(typed)) indent(lineNumber, now, before.from);
   });
+}
+
+/** A bracket at the end of a line that goes on in a comment only. */
+function commentedBracket({ comments }: Languages.LanguageConfiguration): RegExp | undefined {
+  const line = comments?.lineComment;
+  const sign = typeof line === "string" ? line : line?.comment;
+  return sign ? new RegExp(`[([{]\\s+${escapeRegExp(sign)}`) : undefined;
 }
 
 /** The widget knows brackets. Tags and words open and close as well, and a tag closes where it was opened. */
@@ -116,13 +144,17 @@ export function indentTyped({ editor, languages }: CodeEditor): void {
     { beforeText: OPENING_TAG, afterText: /^<\//, action: { indentAction: IndentOutdent } },
     { beforeText: OPENING_TAG, action: { indentAction: Indent } },
   ];
+  const commented = new Map<string, RegExp>();
   const configureAll: typeof configure = (language, configuration) => {
     const { opens, onEnter = [] } = INDENT_RULES[language] ?? {};
     const isDocumented = DOC_COMMENTED.includes(language);
+    const bracket = commentedBracket(configuration);
+    if (bracket) commented.set(language, bracket);
     const onEnterRules = [
       ...onEnter,
       ...(opens ? [{ beforeText: opens, action: { indentAction: Indent } }] : []),
       ...(isDocumented ? DOC_LINES : []),
+      ...(bracket ? [{ beforeText: bracket, action: { indentAction: Indent } }] : []),
       ...(configuration.onEnterRules ?? []),
       ...(/^(?:typescript|javascript|html|handlebars|razor)$/.test(language) ? tags : []),
     ];
@@ -133,5 +165,5 @@ export function indentTyped({ editor, languages }: CodeEditor): void {
     });
   };
   Object.assign(languages, { setLanguageConfiguration: configureAll });
-  editor.onDidCreateEditor(followTyping);
+  editor.onDidCreateEditor((widget) => followTyping(widget, commented));
 }

@@ -3,18 +3,34 @@ import type { editor } from "monaco-editor";
 import { awaitSuccessor } from "../../app/lostFocus.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 
-let waiting = "";
+/** Letters, and the widget's commands. */
+let waiting: ({ text: string } | { command: string })[] = [];
 let isMaking = false;
 
-/** A key of the text. Others, such as arrows, have nothing yet to act on. */
+/** Without them, what follows would stand elsewhere. */
+const COMMANDS: Record<string, string> = {
+  Backspace: "deleteLeft",
+  ArrowUp: "cursorUp",
+  ArrowDown: "cursorDown",
+  ArrowLeft: "cursorLeft",
+  ArrowRight: "cursorRight",
+  Home: "cursorHome",
+  End: "cursorEnd",
+  "Control+Home": "cursorTop",
+  "Control+End": "cursorBottom",
+};
+
+/** A key of the text, or one that moves in it. */
 export function keepEarlyKey(
   event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "preventDefault">,
 ): void {
-  const { key } = event;
-  if (event.ctrlKey || event.metaKey || event.altKey || isVimMode()) return;
-  if (key === "Backspace") waiting = waiting.slice(0, -1);
-  else if (key === "Enter") waiting += "\n";
-  else if ([...key].length === 1) waiting += key;
+  const { key, ctrlKey } = event;
+  if (event.metaKey || event.altKey || isVimMode()) return;
+  const command = COMMANDS[ctrlKey ? `Control+${key}` : key];
+  if (command) waiting.push({ command });
+  else if (ctrlKey) return;
+  else if (key === "Enter") waiting.push({ text: "\n" });
+  else if ([...key].length === 1) waiting.push({ text: key });
   else return;
   event.preventDefault();
 }
@@ -32,12 +48,12 @@ globalThis.window?.addEventListener(
 );
 
 export function dropEarlyKeys(): void {
-  waiting = "";
+  waiting = [];
   isMaking = false;
 }
 
 export function typeEarlyKeys(widget: editor.ICodeEditor): void {
   const keys = waiting;
   dropEarlyKeys();
-  for (const text of keys) widget.trigger("keyboard", "type", { text });
+  for (const key of keys) widget.trigger("keyboard", "command" in key ? key.command : "type", key);
 }

@@ -98,7 +98,7 @@ export const INDENT_RULES: Record<string, IndentRules> = {
   },
   python: {
     opens:
-      /^\s*(?:async|case|class|def|elif|else|except|finally|for|if|match|try|while|with)\b.*:\s*(?:#.*)?$/,
+      /^\s*(?:[)\]}]|(?:async|case|class|def|elif|else|except|finally|for|if|match|try|while|with)\b).*:\s*(?:#.*)?$/,
     onEnter: [
       {
         // Unless the statement goes on in the next line.

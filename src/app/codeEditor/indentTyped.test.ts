@@ -60,7 +60,11 @@ light`,
   ],
   [
     "python",
-    `def light(x):
+    `def dark(
+  x,
+) -> None:
+  pass
+def light(x):
   if x > 1:
     return on(x)
   elif x: # dim

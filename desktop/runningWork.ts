@@ -19,6 +19,10 @@ async function leftByAgents(service: string): Promise<string[]> {
   }
 }
 
+const TOO_LARGE = "An open file is too large to be kept: save it first, or what you wrote there is lost.";
+const REFUSED =
+  "What you wrote and didn't save would be lost: the disk doesn't take it, perhaps because it is full.";
+
 const counted = (count: number, name: string) =>
   count > 0 ? [count === 1 ? `one ${name}` : `${count} ${name}s`] : [];
 
@@ -28,40 +32,41 @@ export function registerWorkGuard(
   terminals: Terminals,
   service: string,
 ): void {
-  let work: RunningWork = { agents: 0, commands: 0 };
+  let work: RunningWork = { agents: 0, commands: 0, texts: 0 };
   let question: Promise<boolean> | null = null;
 
-  async function ask(ended: string[], isStored: boolean): Promise<boolean> {
+  async function ask(ended: string[], lost: string[]): Promise<boolean> {
     const running = new Intl.ListFormat("en").format(ended);
     const isRunning = ended.length > 0;
-    const losses = [
-      isRunning && `If Tarnwick closes now, it stops ${running} in the middle of the work.`,
-      !isStored &&
-        "What you wrote and didn't save would be lost: the disk doesn't take it, perhaps because it is full.",
-    ];
+    const stops = `If Tarnwick closes now, it stops ${running} in the middle of the work.`;
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
-      title: "Quit Tarnwick",
+      title: "Tarnwick",
       message: isRunning ? "Something is still running" : "What you wrote can't be kept",
-      detail: losses.filter(Boolean).join("\n"),
+      detail: [...(isRunning ? [stops] : []), ...lost].join("\n"),
       // The first one has the focus, and the key that asked may be pressed twice.
-      buttons: ["Keep Running", isRunning ? "Stop and Close" : "Close Anyway"],
+      buttons: isRunning ? ["Keep Running", "Stop and Close"] : ["Go Back", "Lose It"],
     });
     return answer === 1;
   }
-  const guard: CloseGuard = async () => {
+  async function findEnded(): Promise<string[]> {
     const commands = await Promise.all([terminals.running(), leftByAgents(service)]);
-    const ended = [
+    return [
       ...counted(work.agents, "agent"),
       ...counted(work.commands, "command"),
       ...counted(platform.downloads(), "download"),
       ...nameCommands(commands.flat()),
     ];
-    const isStored = await platform.saveStorage();
-    if (ended.length === 0 && isStored) return null;
+  }
+  const guard: CloseGuard = async (isReload) => {
+    // Whatever runs goes on when the page is loaded anew.
+    const ended = isReload ? [] : await findEnded();
+    const isStored = isReload || (await platform.saveStorage());
+    const lost = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
+    if (ended.length === 0 && lost.length === 0) return null;
     return () => {
-      question ??= ask(ended, isStored).finally(() => {
+      question ??= ask(ended, lost).finally(() => {
         question = null;
       });
       return question;
@@ -70,8 +75,8 @@ export function registerWorkGuard(
 
   // Each page tells of its work as soon as it is there.
   listen(platform.ipc, "window:setWork", (_event, sent) => {
-    const { agents, commands } = (sent ?? {}) as Partial<RunningWork>;
-    work = { agents: Number(agents) || 0, commands: Number(commands) || 0 };
+    const { agents, commands, texts } = (sent ?? {}) as Partial<RunningWork>;
+    work = { agents: Number(agents) || 0, commands: Number(commands) || 0, texts: Number(texts) || 0 };
     getWindow()?.setCloseGuard(guard);
   });
 }

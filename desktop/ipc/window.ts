@@ -8,8 +8,8 @@ export function registerWindowIpc(platform: Platform, getWindow: () => HostWindo
     window?.setFullscreen(!window.isFullscreen());
   });
   handle(ipc, "window:toggleDevTools", () => getWindow()?.toggleDevTools());
-  handle(ipc, "window:reload", () => getWindow()?.reload());
-  handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true }));
+  handle(ipc, "window:reload", () => getWindow()?.reload({ isByUser: true }));
+  handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true, isByUser: true }));
   handle(ipc, "window:prepareWebPages", (_event, hostname) => getWindow()?.prepareWebPages(String(hostname)));
   handle(ipc, "window:setTitle", (_event, title) => {
     if (typeof title === "string") getWindow()?.setTitle(title || "Tarnwick");

@@ -135,7 +135,7 @@ export function createPlatform(): Platform {
     else if (action === "close") void window?.mayClose().then((yes) => yes && window.leave());
     else if (action === "minimize") host?.minimize();
     else if (action === "reload" || action === "forceReload")
-      void host?.reload({ ignoreCache: action === "forceReload" });
+      void host?.reload({ ignoreCache: action === "forceReload", isByUser: true });
     else if (action === "toggleDevTools") host?.toggleDevTools();
     else if (action === "toggleFullscreen") host?.setFullscreen(!host.isFullscreen());
     else window?.edit(action);

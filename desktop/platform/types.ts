@@ -119,9 +119,9 @@ export interface WindowEvents {
 
 /**
  * Answers what the user has to be asked before the window goes, null where nothing would be lost. The question answers
- * whether it may go; the window's page has to be able to show it.
+ * whether it may go; the window's page has to be able to show it. `isReload`: only the page goes, and comes back.
  */
-export type CloseGuard = () => Promise<(() => Promise<boolean>) | null>;
+export type CloseGuard = (isReload: boolean) => Promise<(() => Promise<boolean>) | null>;
 
 /** A window with its page; created hidden. */
 export interface HostWindow {
@@ -131,7 +131,8 @@ export interface HostWindow {
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
 
   load(url: string): Promise<void>;
-  reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  /** `isByUser`: who is asked first where something would be lost. */
+  reload(options?: { ignoreCache?: boolean; isByUser?: boolean }): Promise<void>;
   /** A page asks for a new window, or to leave its own address; answer whether it may. */
   setNavigationPolicy(policy: {
     allowNavigation(url: string): boolean;

@@ -63,7 +63,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
   let closeGuard: CloseGuard | null = null;
-  const mayClose = async () => (await (await closeGuard?.())?.()) ?? true;
+  const mayClose = async () => (await (await closeGuard?.(false))?.()) ?? true;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };

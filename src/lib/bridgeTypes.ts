@@ -62,6 +62,8 @@ export interface RecentAgent {
 export interface RunningWork {
   agents: number;
   commands: number;
+  /** Unsaved ones that would end with the page. */
+  texts: number;
 }
 
 export interface WorkspaceFolderEntry {

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useFleet } from "../agents/index.ts";
 import { isBusy } from "../agents/session/record.ts";
+import { countUnkeptTexts, onUnsavedTextsChange } from "../app/documents/unsavedTexts.ts";
 import { useStored } from "../app/useStored.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { countCommits, onGitWaitsChanged } from "../services/git/run.ts";
@@ -11,6 +12,7 @@ export function WorkReport() {
   const agents = useFleet().agents.filter(isBusy).length;
   const commits = useStored(onGitWaitsChanged, countCommits);
   const commands = useStored(onCommandRunsChanged, countRunningCommands) + commits;
-  useEffect(() => getDesktopBridge()?.window.setWork({ agents, commands }), [agents, commands]);
+  const texts = useStored(onUnsavedTextsChange, countUnkeptTexts);
+  useEffect(() => getDesktopBridge()?.window.setWork({ agents, commands, texts }), [agents, commands, texts]);
   return null;
 }

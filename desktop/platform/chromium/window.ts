@@ -366,7 +366,7 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  const mayClose = async () => (await (await closeGuard?.())?.()) ?? true;
+  const mayClose = async (isReload = false) => (await (await closeGuard?.(isReload))?.()) ?? true;
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.
@@ -470,7 +470,8 @@ export function createChromiumWindow(
       if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`);
       await loading.promise;
     },
-    async reload({ ignoreCache = false } = {}) {
+    async reload({ ignoreCache = false, isByUser = false } = {}) {
+      if (isByUser && !(await mayClose(true))) return;
       const { session } = await connection;
       isDeparting = true;
       await session.send("Page.reload", { ignoreCache });

@@ -71,6 +71,21 @@ it("keeps what somebody types without a pause", async () => {
   await document.save();
 });
 
+it("tells of a text that is too large to be kept, and keeps the others", async () => {
+  const { countUnkeptTexts } = await import("./unsavedTexts.ts");
+  writeFileSync(at("large.txt"), "row\n".repeat(600_000));
+  writeFileSync(at("small.txt"), "start\n");
+  const [large, small] = [await open("large.txt"), await open("small.txt")];
+  type(large, "X");
+  expect([countUnkeptTexts(), large.state.isTooLarge]).toEqual([1, true]);
+  type(small, "Y");
+  window.dispatchEvent(new Event("pagehide"));
+  expect(small.state.isTooLarge).toBe(false);
+  expect(localStorage.getItem(`tarnwick.editor.unsaved:${at("small.txt")}`)).toContain("Ystart");
+  await Promise.all([large.save(), small.save()]);
+  expect(countUnkeptTexts()).toBe(0);
+});
+
 it("belongs to the folder that is open by now, with the text as it was left", async () => {
   mkdirSync(at("part"));
   writeFileSync(at("part/lamp.py"), "lit = True\n");

@@ -213,6 +213,7 @@ export class TextDocument {
 
   #textChanged(): void {
     const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
+    const isFirst = dirty && !this.state.dirty;
     if (dirty !== this.state.dirty) this.#update({ dirty });
     clearTimeout(this.#keepTimer);
     this.#saveSoon();
@@ -221,7 +222,13 @@ export class TextDocument {
       forgetUnsavedText(this.place);
       return;
     }
-    const { pauseMs, longestMs } = this.model.getValueLength() > MAX_QUICKLY_KEPT ? KEEP_LONG : KEEP;
+    const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;
+    // Whoever closes the window at once has to be told when there is no room for it.
+    if (isFirst && isLong) {
+      this.#keep();
+      return;
+    }
+    const { pauseMs, longestMs } = isLong ? KEEP_LONG : KEEP;
     const now = Date.now();
     this.#unkeptSince ??= now;
     this.#keepTimer = setTimeout(this.#keep, Math.min(pauseMs, this.#unkeptSince + longestMs - now));

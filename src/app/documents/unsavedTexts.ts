@@ -42,7 +42,11 @@ function parse(stored: string | null): UnsavedText[] {
   }
 }
 
-const write = (entry: UnsavedText) => writeStorage(keyOf(entry), JSON.stringify(entry));
+/** Characters for one text: drafts, settings and other texts need room in the page's storage as well. */
+const MOST_KEPT = 4_000_000;
+const sizeOf = ({ text, saved, written = "" }: UnsavedText) => text.length + saved.length + written.length;
+const write = (entry: UnsavedText) =>
+  sizeOf(entry) <= MOST_KEPT && writeStorage(keyOf(entry), JSON.stringify(entry));
 
 function read(): readonly UnsavedText[] {
   const together = parse(readStorage(KEY));
@@ -52,7 +56,12 @@ function read(): readonly UnsavedText[] {
   return keys.filter((key) => key.startsWith(`${KEY}:`)).flatMap((key) => parse(readStorage(key)));
 }
 
-const store = createState({ texts: read() });
+interface Texts {
+  texts: readonly UnsavedText[];
+  /** Of these, the ones for which there is no room: they live only as long as the window. */
+  unkept: readonly UnsavedText[];
+}
+const store = createState<Texts>({ texts: read(), unkept: [] });
 
 onFileMove((move) => {
   for (const entry of getUnsavedTexts()) {
@@ -71,6 +80,7 @@ export const unsavedTextsIn = (root: string): SourceFile[] =>
     const path = holdsFile(root, address) ? pathWithin(root, address) : null;
     return path ? [{ path, content: entry.text }] : [];
   });
+export const countUnkeptTexts = (): number => store.get().unkept.length;
 export const onUnsavedTextsChange = store.subscribe;
 export const findUnsavedText = (place: Place): UnsavedText | undefined => getUnsavedTexts().find(isAt(place));
 
@@ -78,13 +88,19 @@ export const findUnsavedText = (place: Place): UnsavedText | undefined => getUns
 export function keepUnsavedText(entry: UnsavedText): boolean {
   const at = isAt(entry);
   const all = getUnsavedTexts();
-  store.set({ texts: all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry] });
-  return write(entry);
+  const isKept = write(entry);
+  const unkept = store.get().unkept.filter((other) => !at(other));
+  store.set({
+    texts: all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry],
+    unkept: isKept ? unkept : [...unkept, entry],
+  });
+  return isKept;
 }
 
 export function forgetUnsavedText(place: Place): void {
   if (!findUnsavedText(place)) return;
   const at = isAt(place);
-  store.set({ texts: getUnsavedTexts().filter((other) => !at(other)) });
+  const others = (texts: readonly UnsavedText[]) => texts.filter((other) => !at(other));
+  store.set(({ texts, unkept }) => ({ texts: others(texts), unkept: others(unkept) }));
   writeStorage(keyOf(place), null);
 }

@@ -23,6 +23,8 @@ import {
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
 const SESSIONS = "/v1/orchestrator/sessions";
+/** Whoever asks wants to leave, also where the service hangs. */
+const LEFT_RUNNING_TIMEOUT_MS = 1000;
 
 const MAX_HOST_SESSIONS = 200;
 type HostSession = [id: string, service: string, host?: string];
@@ -70,7 +72,8 @@ export async function createSession(spec: SessionSpec): Promise<SessionReply> {
 
 /** What would end with the service on this computer, though no agent is at work. */
 export async function commandsLeftRunning(): Promise<string[]> {
-  const reply = await callService(LEFT_RUNNING_PATH, {}, getOwnOrchestratorUrl());
+  const signal = AbortSignal.timeout(LEFT_RUNNING_TIMEOUT_MS);
+  const reply = await callService(LEFT_RUNNING_PATH, { signal }, getOwnOrchestratorUrl());
   expectOk("commandsLeftRunning", reply);
   return (await reply.json()) as string[];
 }

@@ -57,7 +57,7 @@ let hasBrokenOff = false;
 let orders = 0;
 let endDownload: (() => void) | undefined;
 const site = createServer(({ url, method }, response) => {
-  if (method === "POST") orders++;
+  if (method === "POST" && url === "/order") orders++;
   if (url === "/prices.csv") {
     response.setHeader("content-disposition", "attachment");
     return void response.end("lamp,5");
@@ -81,6 +81,10 @@ const site = createServer(({ url, method }, response) => {
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
   if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
   if (url === "/search") return void response.end("<input autofocus>");
+  if (url === "/sign-up")
+    return void response.end(
+      method === "POST" ? "<h1>Taken</h1>" : '<h1>Sign up</h1><form method="post"><input name="name"></form>',
+    );
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
 /** An application with a sign-in, and an API of its own beside it that opens itself to it alone. */
@@ -467,6 +471,20 @@ it("goes back and forward in a page after another one has been closed", async ()
     await step("Back", /form$/);
   }
   await closeTab(first.tab);
+});
+
+it("goes back to what was typed into a form that was answered at its own address", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);
+  await frame?.locator("input").click();
+  await page.keyboard.type("Ada");
+  await page.keyboard.press("Enter");
+  const heading = () => frame?.$eval("h1", (text) => text.textContent).catch(() => "");
+  await expect.poll(heading).toBe("Taken");
+  await pressElement(page, `${shown} .browser [aria-label="Back"]`);
+  await expect.poll(heading).toBe("Sign up");
+  await expect.poll(() => frame?.$eval("input", (field) => field.value)).toBe("Ada");
+  await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
 it("lets the application's keys work from within a page, but for those that the page uses", async () => {

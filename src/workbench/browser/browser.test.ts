@@ -39,6 +39,8 @@ it("knows a page's own steps back and forward from new ones", () => {
   expect([history.index, history.urls]).toEqual([1, ["/a", "/b", "/c"]]);
   expect(pageShown(history, "/b?sorted", "2").urls).toEqual(["/a", "/b?sorted", "/c"]);
   expect(pageShown(history, "/d", "4").urls).toEqual(["/a", "/b", "/d"]);
+  const answered = pageShown(history, "/b", "4");
+  expect([answered.index, answered.urls, answered.slots]).toEqual([2, ["/a", "/b", "/b"], ["1", "2", "4"]]);
 });
 
 it("picks elements of a page and words the wish for their change", () => {

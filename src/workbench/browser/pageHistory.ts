@@ -22,8 +22,10 @@ const shownIn = (history: PageHistory) => (history.arriving ? history.left : his
 
 export const currentUrl = ({ urls, index }: PageHistory): string => urls[index] ?? "";
 
-export function visitPage(history: PageHistory, url: string): PageHistory {
-  if (url === currentUrl(history)) return history;
+export const visitPage = (history: PageHistory, url: string): PageHistory =>
+  url === currentUrl(history) ? history : addPage(history, url);
+
+function addPage(history: PageHistory, url: string): PageHistory {
   const urls = [...history.urls.slice(0, history.index + 1), url];
   const slots = [...history.slots.slice(0, history.index + 1), ""];
   return { urls, slots, index: urls.length - 1, arriving: true, left: shownIn(history) };
@@ -44,11 +46,11 @@ export function pageShown(history: PageHistory, url: string, slot = ""): PageHis
     slots: now.slots.with(now.index, slot),
   });
   if (history.arriving || (slot && slot === history.slots[history.index])) return inPlace(history);
+  if (!slot || !history.slots[history.index]) return inPlace(visitPage(history, url));
   // The page went back or forward by itself.
-  const known = slot
-    ? history.slots.findIndex((other, at) => other === slot && history.urls[at] === url)
-    : -1;
-  return known < 0 ? inPlace(visitPage(history, url)) : { ...history, ...arrived, index: known };
+  const known = history.slots.findIndex((other, at) => other === slot && history.urls[at] === url);
+  // A form may be answered at its own address: the way back leads to what was typed into it.
+  return known < 0 ? inPlace(addPage(history, url)) : { ...history, ...arrived, index: known };
 }
 
 /** The page that was asked for doesn't come: it was a download, or the shown one asked its visitor, who stays. */

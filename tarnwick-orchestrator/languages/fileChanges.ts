@@ -15,6 +15,8 @@ const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
 };
 const GIT_RECORDS = /(^|[\\/])\.git([\\/]|$)/;
 const PACKAGES = /^(?:.*?[\\/])?(?:node_modules|site-packages)(?=[\\/]|$)/;
+/** By its path in the project, or its whole one where it lies elsewhere. */
+export const isOfPackage = (file: string): boolean => PACKAGES.test(file);
 const WILDCARD = /[*?{[]/;
 /** Package managers are done a while after the first package has come. */
 const INSTALLED_MS = 300;

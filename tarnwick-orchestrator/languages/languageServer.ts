@@ -44,9 +44,10 @@ import {
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { sameEnds } from "../../src/lib/lineHunks.ts";
+import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
-import { type FileWatch, watchFiles } from "./fileChanges.ts";
+import { type FileWatch, isOfPackage, watchFiles } from "./fileChanges.ts";
 import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
@@ -256,8 +257,11 @@ export class LanguageServer {
   async rename(place: TextPlace, newName: string): Promise<Renaming | null> {
     // Until it can tell what is wrong, a server that has just started may know no other file.
     await this.#ask(place);
-    const ask = async () =>
-      this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
+    const ask = async () => {
+      const asked = { ...(await this.#open(place)), newName };
+      const found = await this.#connection.sendRequest(RenameRequest.type, asked);
+      return found && this.#changesPackages(place, found) ? null : found;
+    };
     const edit = await ask();
     if (!edit || !this.#knownFiles || (await this.#isLocal(place, edit))) return edit;
     const { opened, isPartial } = await this.#openMentions(place, this.#knownFiles);
@@ -478,6 +482,19 @@ export class LanguageServer {
         else this.#change(uri, text);
       }),
     );
+  }
+
+  /** Or the language's own library. Some servers rename there what a class of the project overrides. */
+  #changesPackages({ file }: TextPlace, { changes = {}, documentChanges = [] }: WorkspaceEdit): boolean {
+    const uris = documentChanges.flatMap((change) =>
+      "textDocument" in change ? change.textDocument.uri : [],
+    );
+    return [...Object.keys(changes), ...uris].some((uri) => {
+      const other = fileURLToPath(uri);
+      return (
+        other !== file && isOfPackage(isInside(this.#root, other) ? path.relative(this.#root, other) : other)
+      );
+    });
   }
 
   async #isLocal(place: TextPlace, edit: WorkspaceEdit): Promise<boolean> {

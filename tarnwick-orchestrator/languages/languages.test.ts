@@ -166,6 +166,27 @@ test("a rename without a project file reaches the files that nobody has opened",
   expect(JSON.stringify(edit)).toContain("user.ts");
 });
 
+test("a name of the language's own library isn't renamed", async () => {
+  const project = path.join(folders.base, "promises");
+  mkdirSync(project);
+  const text = [
+    "export class Job<T> extends Promise<T> {",
+    "  override catch<R = never>(failed?: ((reason: any) => R | PromiseLike<R>) | null): Promise<T | R> {",
+    "    return super.catch(failed);",
+    "  }",
+    "}",
+    "Promise.resolve(1).catch(() => {});",
+  ].join("\n");
+  const file = path.join(project, "job.ts");
+  writeFileSync(file, text);
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const rename = (line: number, character: number) =>
+    servers.get("typescript", project)?.rename({ file, text, line, character }, "fresh");
+  expect([await rename(5, 20), await rename(1, 12)]).toEqual([null, null]);
+  expect(await rename(0, 14)).not.toBeNull();
+});
+
 test("what others change in files that nobody has opened counts at once", async () => {
   const file = (name: string) => path.join(folders.root, name);
   writeFileSync(file("unopened.ts"), "export const a1 = 5;\n");

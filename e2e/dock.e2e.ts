@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { CDPSession, Dialog, ElementHandle } from "puppeteer-core";
+import type { CDPSession, Dialog, ElementHandle, Frame } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { answerWithin } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -389,9 +389,10 @@ async function openInTab(address: string) {
 async function enterPage() {
   const shownPage = await app.page.$(`${shown} .browser-frame`);
   await shownPage?.click({ offset: { x: 50, y: 20 } });
-  const frame = await shownPage?.contentFrame();
-  await expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
+  await hasKeys(await shownPage?.contentFrame());
 }
+const hasKeys = (frame?: Frame | null) =>
+  expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
 
 async function closeTab(tab: ElementHandle | null): Promise<void> {
   await tab?.click();
@@ -541,7 +542,7 @@ it("gives the keys back to a page's field after the palette and the page's own q
   await frame?.locator("p").click();
   await page.focus(`${shown} .browser-address input`);
   await page.focus(`${shown} .browser-frame`);
-  await expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
+  await hasKeys(frame);
   expect(await focused()).toBe("body");
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
@@ -599,6 +600,7 @@ it("asks before a text in a window that a page has opened goes with its own wind
   const frame = await openInTab(address);
   const tab = await page.$(".dock-tab.is-active button");
   await frame?.locator("textarea").click();
+  await hasKeys(frame);
   await page.keyboard.type("Brighter");
   await frame?.locator("a").click();
   const opened = await (await browser.waitForTarget((target) => target.url().endsWith("#new"))).page();

@@ -149,7 +149,6 @@ function recordPage(
         slot: window.navigation?.currentEntry?.key,
       });
     // Before any script of the page, which could keep the events below to itself.
-    report("begun", { age: performance.now() });
     tell();
     const arrive = () => {
       tell();

@@ -64,7 +64,7 @@ const TAKE_KEYS = "document.hasFocus() || window.focus()";
 
 const ANSWER_MS = 5000;
 const HEARD_MS = 200;
-const LOST_MS = 1000;
+const FIRST_PAGE_MS = 1000;
 const MAX_TEXT = 10_000;
 const textOf = (value: unknown) => String(value ?? "").slice(0, MAX_TEXT);
 
@@ -98,8 +98,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** What the frame was last told to show. Another time the same address is another wish. */
   let wanted: object | null = null;
   let shownAt: URL | null = null;
-  /** Where the frame was sent last, and when. */
-  let sent: { address: string; at: number } | null = null;
+  /** While the first page is just about to come, the browser forgets where else the frame is sent. */
+  let firstPage: Promise<unknown> | null = null;
+  const begun = Promise.withResolvers<void>();
   let lastTold = 0;
   let lastShown = 0;
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
@@ -114,21 +115,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     if (hadKeys && (document.activeElement === frame || isFocusLost())) run(TAKE_KEYS).catch(() => {});
   };
 
-  let lostTimer: ReturnType<typeof setTimeout>;
-  const send = (address: string) => {
-    clearTimeout(lostTimer);
-    sent = { address, at: Date.now() };
-    // Without an entry in the window's own history.
-    frame.contentWindow?.location.replace(address);
-  };
-  /** The browser may forget where it was sent while the page before that was just about to come. */
-  const begin = (since: number) => {
-    clearTimeout(lostTimer);
-    const lost = sent && since < sent.at ? sent : null;
-    sent = null;
-    if (lost) lostTimer = setTimeout(() => frame.contentWindow?.location.replace(lost.address), LOST_MS);
-  };
-
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
     const url = URL.parse(address);
@@ -140,10 +126,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   const receive = ({ source, origin, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
+    begun.resolve();
     const payload = (data.payload ?? {}) as Record<string, unknown>;
     if (data.kind === "page")
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
-    else if (data.kind === "begun") begin(Date.now() - Number(payload.age));
     else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
@@ -181,9 +167,12 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     wanted = wish;
     try {
       const address = await framedPageUrl(url);
+      await firstPage;
       if (wanted !== wish) return;
+      firstPage ??= Promise.race([begun.promise, wait(FIRST_PAGE_MS)]);
       shownAt = URL.parse(address);
-      send(address);
+      // Without an entry in the window's own history.
+      frame.contentWindow?.location.replace(address);
     } catch (error) {
       if (wanted === wish) listener.refused(messageOf(error));
     }
@@ -205,7 +194,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       return new Promise((resolve, reject) => {
         stay = () => resolve(false);
         wanted = null;
-        clearTimeout(lostTimer);
         let isComing = true;
         let hasGone = false;
         const answer = run("0").finally(() => {
@@ -234,7 +222,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     },
     dispose() {
       stay();
-      clearTimeout(lostTimer);
       window.removeEventListener("message", receive);
       document.removeEventListener("focusin", noteKeys);
     },

@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { CDPSession, Dialog, ElementHandle, Frame } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { answerWithin } from "../src/lib/wait.ts";
+import { answerWithin, wait } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import {
   fillIn,
@@ -478,6 +478,7 @@ it("goes back to what was typed into a form that was answered at its own address
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);
   await frame?.locator("input").click();
+  await hasKeys(frame);
   await page.keyboard.type("Ada");
   await page.keyboard.press("Enter");
   const heading = () => frame?.$eval("h1", (text) => text.textContent).catch(() => "");
@@ -777,6 +778,18 @@ it("lets an application go on while one on another port computes without end", a
   });
   const answer = other?.evaluate(() => "I go on") ?? Promise.resolve("");
   expect(await answerWithin(5000, answer, "")).toBe("I go on");
+  // Whoever goes there before the reload has given up on the page stays there.
+  await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
+  await fillIn(page, `${shown} .browser-address input`, `http://localhost:${portOf(neighbour)}/`);
+  await page.keyboard.press("Enter");
+  const heading = async () => {
+    const now = await (await page.$(`${shown} .browser-frame`))?.contentFrame();
+    const text = now?.$eval("h1", (text) => text.textContent).catch(() => "");
+    return answerWithin(1000, Promise.resolve(text), "");
+  };
+  await expect.poll(heading).toBe("Chairs");
+  await wait(5000);
+  expect(await heading()).toBe("Chairs");
   await closeTab(await page.$(".dock-tab.is-active button"));
   neighbour.close();
   neighbour.closeAllConnections();
@@ -787,10 +800,15 @@ it("loads pages again after one that has crashed", async () => {
   const address = `http://localhost:${portOf(site)}/`;
   const frame = await openInTab(address);
   if (!frame) throw new Error("There is no page.");
+  await fillIn(page, `${shown} .browser-address input`, `${address}more`);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => frame.url()).toMatch(/more$/);
   // Never answered: the process is gone by then.
   void (Reflect.get(frame, "client") as CDPSession).send("Page.crash").catch(() => {});
   await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
   await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+  await pressElement(page, `${shown} .browser [aria-label="Back"]`);
+  await expect.poll(() => page.$eval(`${shown} .browser-address input`, ({ value }) => value)).toBe(address);
   await openInTab(address);
 });
 

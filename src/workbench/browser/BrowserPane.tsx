@@ -21,7 +21,15 @@ import { DevtoolsPanel } from "./DevtoolsPanel.tsx";
 import { DesignBar, DesignToggle } from "./design/DesignControls.tsx";
 import { useDesignPicker } from "./design/useDesignPicker.ts";
 import { connectPage, type PageFrame } from "./pageFrame.ts";
-import { currentUrl, pageShown, pageStayed, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+import {
+  askAgain,
+  currentUrl,
+  pageShown,
+  pageStayed,
+  startHistory,
+  stepInHistory,
+  visitPage,
+} from "./pageHistory.ts";
 import { AUTO_REFRESH_SECONDS, useAutoRefresh } from "./useAutoRefresh.ts";
 import "./browserPane.css";
 
@@ -88,15 +96,15 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     const next = visitPage(history, target);
     // To load an address with a fragment again would only scroll there.
     if (next === history && URL.parse(target)?.hash) return reload();
-    go(next);
+    go(next === history ? askAgain(history) : next);
     page?.load(target);
   };
   const reload = () => {
+    setHistory(askAgain);
     setLoading(true);
     setRefusal("");
-    // A page that is alive keeps its place. It answers before it goes, as it may ask the user first.
     if (refusal) page?.load(shownUrl);
-    else page?.run("setTimeout(() => location.reload())").catch(() => page.load(shownUrl));
+    else page?.reload(shownUrl);
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => !loading && reload());
 

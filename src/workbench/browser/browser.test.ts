@@ -8,7 +8,15 @@ import {
   DESIGN_PICKER_SCRIPT,
   READ_DESIGN_SELECTION_SCRIPT,
 } from "./design/pickerPage.ts";
-import { currentUrl, pageShown, pageStayed, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+import {
+  askAgain,
+  currentUrl,
+  pageShown,
+  pageStayed,
+  startHistory,
+  stepInHistory,
+  visitPage,
+} from "./pageHistory.ts";
 
 test.each([
   ["  ", null],
@@ -41,6 +49,7 @@ it("knows a page's own steps back and forward from new ones", () => {
   expect(pageShown(history, "/d", "4").urls).toEqual(["/a", "/b", "/d"]);
   const answered = pageShown(history, "/b", "4");
   expect([answered.index, answered.urls, answered.slots]).toEqual([2, ["/a", "/b", "/b"], ["1", "2", "4"]]);
+  expect(pageShown(askAgain(answered), "/b", "5").urls).toEqual(answered.urls);
 });
 
 it("picks elements of a page and words the wish for their change", () => {

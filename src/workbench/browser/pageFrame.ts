@@ -22,6 +22,8 @@ interface PageListener {
 
 export interface PageFrame {
   load(url: string): void;
+  /** A page that is alive keeps its place; any other one is loaded from this address. */
+  reload(url: string): void;
   /**
    * Leads back or forward to a place in the browser's own history, where the page may still run and keeps what was
    * typed, or loads it anew. Resolves with whether the frame has kept its document.
@@ -180,6 +182,17 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
 
   return {
     load,
+    reload(url) {
+      const before = wanted;
+      // Whoever has lost patience with a busy page may be on the way to another one by now.
+      const isMeant = () => wanted === before;
+      run("0")
+        // It answers before it goes, as it may ask the user first.
+        .then(() => isMeant() && run("setTimeout(() => location.reload())"))
+        .catch(() => {
+          if (isMeant()) void load(url);
+        });
+    },
     async step(url, slot) {
       const wish = {};
       wanted = wish;

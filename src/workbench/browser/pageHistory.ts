@@ -31,9 +31,16 @@ function addPage(history: PageHistory, url: string): PageHistory {
   return { urls, slots, index: urls.length - 1, arriving: true, left: shownIn(history) };
 }
 
+/** The shown page is to come once more, maybe as another one in the browser's own history. */
+export const askAgain = (history: PageHistory): PageHistory => ({
+  ...history,
+  arriving: true,
+  left: shownIn(history),
+});
+
 export function stepInHistory(history: PageHistory, step: -1 | 1): PageHistory {
   const index = Math.max(0, Math.min(history.urls.length - 1, history.index + step));
-  return index === history.index ? history : { ...history, index, arriving: true, left: shownIn(history) };
+  return index === history.index ? history : { ...askAgain(history), index };
 }
 
 /** The page tells where it is: the end of the pane's own request, or a step that the user took in the page. */

@@ -548,6 +548,24 @@ it("gives the keys back to a page's field after the palette and the page's own q
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("gives the keys back to a page's field when its tab is chosen again", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);
+  const tab = await page.$(".dock-tab.is-active button");
+  await frame?.locator("input").click();
+  await hasKeys(frame);
+  await page.keyboard.type("A");
+  const other = await openInTab(`http://localhost:${portOf(site)}/form`);
+  const otherTab = await page.$(".dock-tab.is-active button");
+  await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+  await hasKeys(other);
+  await tab?.click();
+  await expect.poll(() => frame?.evaluate(() => document.activeElement?.localName)).toBe("input");
+  await page.keyboard.type("da");
+  expect(await frame?.$eval("input", (field) => field.value)).toBe("Ada");
+  for (const one of [otherTab, tab]) await closeTab(one);
+});
+
 it("gives the keys to a page of another host, and there to the field that asks for them", async () => {
   const { page } = app;
   await openInTab(`http://localhost:${portOf(site)}/`);

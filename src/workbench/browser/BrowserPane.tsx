@@ -44,6 +44,8 @@ interface BrowserPaneProps {
   request: PageRequest;
   /** A change asks for the focus, as does a first value other than 0. */
   focusKey?: number;
+  /** Its tab is the one in front. */
+  chosen?: boolean;
   onClose(): void;
 }
 
@@ -60,7 +62,7 @@ const mayDropPage = () =>
   });
 
 /** A browser for the application that the user works on. */
-export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
+export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClose }: BrowserPaneProps) {
   const { url } = request;
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
@@ -155,6 +157,10 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
   useEffect(() => {
     if (focusKey > 0) address.current?.focus();
   }, [focusKey]);
+  useEffect(() => {
+    // Whoever presses its tab goes on in the page; one that comes by itself takes the keys from nobody.
+    if (chosen && document.activeElement?.id === name) frame.current?.focus();
+  }, [chosen, name]);
   const given = useRef(request);
   useEffect(() => {
     if (given.current === request) return;

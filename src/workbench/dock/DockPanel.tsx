@@ -164,6 +164,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
           request={tab.page ?? firstPage}
           // Whoever opens one for no page is about to type an address.
           focusKey={tab.page ? 0 : 1}
+          chosen={chosen}
           onClose={() => closeDockTab(tab.id)}
         />
       );

@@ -107,6 +107,27 @@ it("shows a file that was deleted and came back as it is on disk", async () => {
   expect([document.text, document.state.dirty]).toEqual(["start\n", false]);
 });
 
+it("shows what was typed into a file that another program has deleted since", async () => {
+  const { findUnsavedText, keepUnsavedText } = await import("./unsavedTexts.ts");
+  const place = { root, path: "removed.txt" };
+  // As the last window has left it.
+  keepUnsavedText({ ...place, text: "Xstart\n", saved: "start\n" });
+  const document = await open("removed.txt");
+  expect([document.text, document.state]).toEqual([
+    "Xstart\n",
+    expect.objectContaining({ dirty: true, onDisk: "deleted" }),
+  ]);
+  await document.save({ overwrite: true });
+  expect(read("removed.txt")).toBe("Xstart\n");
+
+  type(document, "Y");
+  rmSync(at("removed.txt"));
+  window.dispatchEvent(new Event("pagehide"));
+  await documents.discardChanges(place);
+  expect(findUnsavedText(place)).toBeUndefined();
+  expect(document.state).toMatchObject({ dirty: false, onDisk: "deleted" });
+});
+
 it("saves what is about to go, unless the user saves by hand", async () => {
   writeFileSync(at("trash.txt"), "start\n");
   writeFileSync(at("trash.txt.old"), "start\n");

@@ -5,6 +5,7 @@ import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
+  isNotFound,
   readFile,
   readFileIfExists,
   registerRoot,
@@ -70,22 +71,29 @@ export class TextDocument {
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
-    const { content } = await readFile(place.path, place.root).catch(async () => {
-      // A definition may lead into a folder that the service doesn't know yet.
-      await registerRoot(place.root);
-      return readFile(place.path, place.root);
-    });
-    const model = editor.createModel(content, languageForPath(place.path), uriOfFile(Uri, place));
-    return new TextDocument(place, model, content);
+    const read = async () => (await readFile(place.path, place.root)).content;
+    const disk = await read()
+      .catch(async () => {
+        // A definition may lead into a folder that the service doesn't know yet.
+        await registerRoot(place.root);
+        return read();
+      })
+      .catch((error) => {
+        // What was typed into a file outlives it.
+        if (isNotFound(error) && findUnsavedText(place)) return null;
+        throw error;
+      });
+    const model = editor.createModel(disk ?? "", languageForPath(place.path), uriOfFile(Uri, place));
+    return new TextDocument(place, model, disk);
   }
 
-  private constructor(place: FilePlace, model: editor.ITextModel, saved: string) {
+  private constructor(place: FilePlace, model: editor.ITextModel, disk: string | null) {
     this.place = place;
     this.model = model;
-    this.#lineEnds = new LineEnds(model, saved);
-    this.#saved = saved;
+    this.#saved = disk ?? "";
+    this.#lineEnds = new LineEnds(model, this.#saved);
     this.#savedVersion = model.getAlternativeVersionId();
-    this.#restoreUnsaved(saved);
+    this.#restoreUnsaved(disk);
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
@@ -137,8 +145,10 @@ export class TextDocument {
   reload(): Promise<void> {
     return this.#inTurn(async () => {
       const { path, root } = this.place;
-      const { content } = await readFile(path, root);
-      if (!this.#isDisposed) this.#take(content);
+      const disk = await readFileIfExists(path, root);
+      if (this.#isDisposed) return;
+      this.#take(disk ?? this.#saved);
+      if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
 
@@ -200,7 +210,7 @@ export class TextDocument {
     this.#listeners.notify();
   }
 
-  #restoreUnsaved(disk: string): void {
+  #restoreUnsaved(disk: string | null): void {
     const unsaved = findUnsavedText(this.place);
     if (unsaved?.text === disk) forgetUnsavedText(this.place);
     if (!unsaved || unsaved.text === disk) return;
@@ -208,7 +218,8 @@ export class TextDocument {
     this.#lineEnds.take(unsaved.text);
     this.#saved = unsaved.saved;
     this.#written = unsaved.written;
-    this.state = { ...this.state, dirty: true, onDisk: this.#isKnown(disk) ? "as-known" : "changed" };
+    const onDisk = disk === null ? "deleted" : this.#isKnown(disk) ? "as-known" : "changed";
+    this.state = { ...this.state, dirty: true, onDisk };
   }
 
   #textChanged(): void {

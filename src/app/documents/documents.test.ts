@@ -252,6 +252,11 @@ it("says in words why a file can't be saved, and keeps the text", async () => {
   );
   await document.save();
   expect(document.state).toMatchObject({ dirty: true, error: "The system refuses access to shut.txt." });
+  // Whoever goes back to what the file holds has nothing left to save.
+  await document.model.undo();
+  await document.save();
+  expect(document.state).toMatchObject({ dirty: false, error: null });
+  await document.model.redo();
   vi.restoreAllMocks();
   await document.save();
   expect([read("shut.txt"), document.state.error]).toEqual(["Xstart\n", null]);

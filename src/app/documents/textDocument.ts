@@ -299,11 +299,16 @@ export class TextDocument {
         this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
         return;
       }
+      // Whoever has gone back to what a file holds that can't be written has nothing unsaved.
+      const isThereAlready = (error: unknown) => {
+        if (disk === text) return true;
+        throw error;
+      };
       this.#written = text;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedVersion = -1;
       if (overwrite) await writeFile(path, text, root, this.#saved);
-      else if (!(await writeFileOver(disk, path, text, root))) {
+      else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
         this.#update({ error: null, onDisk: "changed" });
         return;

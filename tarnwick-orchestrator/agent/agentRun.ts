@@ -354,10 +354,19 @@ class AgentRun {
         // The next attempt begins the answer anew.
         emit("round_summary", { retracted: true });
         const problem = error.message.replace(/ Try again[^.]*\.$/, "");
-        emit("status", { label: `${problem} Trying again in ${Math.ceil(wait / 1000)} s…` });
-        await pause(wait, undefined, { signal });
+        const notice = `${problem} Trying again in ${Math.ceil(wait / 1000)} s…`;
+        await this.#saying(notice, () => pause(wait, undefined, { signal }));
       }
     }
+  }
+
+  /** Says what holds the agent up, and only for as long: a notice stands until the next one, the answer may take long. */
+  async #saying<T>(label: string, work: () => Promise<T>): Promise<T> {
+    const { emit } = this.#setup.context;
+    emit("status", { label });
+    const result = await work();
+    emit("status", { label: "Working" });
+    return result;
   }
 
   async #callModel(): Promise<{ reply: ModelReply; isCut: boolean }> {
@@ -494,7 +503,6 @@ class AgentRun {
     const { model, choice, context, renewInstructions } = this.#setup;
     const lighter = shedResults(this.#history.entries, tokens, this.#window);
     if (lighter) return this.#shorten(lighter);
-    context.emit("status", { label: "Shortening the conversation to make room…" });
     const summarise = async (prompt: string) => {
       const messages = [userMessage(prompt)];
       const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
@@ -502,12 +510,14 @@ class AgentRun {
       await this.#book(reply);
       return reply.cutOff ? "" : messageText(reply.message);
     };
-    const shortened = await compactConversation(this.#history.state, this.#window, (prompt) =>
+    const summariseOrNot = (prompt: string) =>
       summarise(prompt).catch((error: unknown) => {
         // A filter may dislike the summary, which the user never asked for and can't put in other words.
         if (error instanceof ModelError && !error.lasting && !error.tooLong) return "";
         throw error;
-      }),
+      });
+    const shortened = await this.#saying("Shortening the conversation to make room…", () =>
+      compactConversation(this.#history.state, this.#window, summariseOrNot),
     );
     this.#instruct(renewInstructions());
     this.#shorten(shortened);

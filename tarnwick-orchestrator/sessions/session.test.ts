@@ -508,8 +508,11 @@ test("an answer that breaks off is asked for again", async () => {
   expect(buildThreadRows(events)).toMatchObject({ rows: [], final: "A whole answer." });
   expect(ofType(events, "status").map(({ label }) => label)).toEqual([
     expect.stringContaining("in the middle of its answer"),
+    "Working",
     expect.stringContaining("status 503"),
+    "Working",
     expect.stringContaining("isn't valid JSON"),
+    "Working",
   ]);
 });
 

@@ -489,11 +489,13 @@ export class LanguageServer {
     const uris = documentChanges.flatMap((change) =>
       "textDocument" in change ? change.textDocument.uri : [],
     );
-    return [...Object.keys(changes), ...uris].some((uri) => {
-      const other = fileURLToPath(uri);
-      return (
-        other !== file && isOfPackage(isInside(this.#root, other) ? path.relative(this.#root, other) : other)
-      );
+    const changed = new Set([...Object.keys(changes), ...uris].map((uri) => fileURLToPath(uri)));
+    return [...changed].some((other) => {
+      if (other === file) return false;
+      // Declarations of a script, most often built with it: under the new name it would have nothing.
+      const script = other.replace(/\.d\.([cm]?)ts$/, ".$1js");
+      if (script !== other && !changed.has(script) && existsSync(script)) return true;
+      return isOfPackage(isInside(this.#root, other) ? path.relative(this.#root, other) : other);
     });
   }
 

@@ -187,6 +187,30 @@ test("a name of the language's own library isn't renamed", async () => {
   expect(await rename(0, 14)).not.toBeNull();
 });
 
+test("a name that a built package declares isn't renamed without its source", async () => {
+  const project = path.join(folders.base, "declared");
+  mkdirSync(path.join(project, "dist"), { recursive: true });
+  const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);
+  write("dist/area.js", "export const area = ({ width }) => width * width;\n");
+  write("dist/area.d.ts", "export declare const area: (of: { width: number }) => number;\n");
+  write("shapes.d.ts", "interface Shape { depth: number }\n");
+  const text = [
+    'import { area } from "./dist/area.js";',
+    "area({ width: 2 });",
+    "export const shape: Shape = { depth: 1 };",
+  ].join("\n");
+  write("use.ts", text);
+  write("tsconfig.json", "{}");
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const rename = (line: number, character: number) =>
+    servers
+      .get("typescript", project)
+      ?.rename({ file: path.join(project, "use.ts"), text, line, character }, "fresh");
+  expect(await rename(1, 8)).toBeNull();
+  expect(JSON.stringify(await rename(2, 31))).toContain("shapes.d.ts");
+});
+
 test("what others change in files that nobody has opened counts at once", async () => {
   const file = (name: string) => path.join(folders.root, name);
   writeFileSync(file("unopened.ts"), "export const a1 = 5;\n");

@@ -243,6 +243,8 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
         {...{ [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join() }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}
+        // Reading is left out: the window itself may do that unasked, and its frames would, too.
+        allow="clipboard-write *"
         onLoad={({ isTrusted }) => {
           setLoading(false);
           if (isTrusted) return;

@@ -80,6 +80,9 @@ const site = createServer(({ url, method }, response) => {
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
   if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
+  if (url === "/prices")
+    return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
+      </button><script>const load = async () => (await fetch("/more")).json(); load()</script>`);
   if (url === "/search") return void response.end("<input autofocus>");
   if (url === "/sign-up")
     return void response.end(
@@ -872,4 +875,13 @@ it("leads from an address in a terminal to its page, however often it is pressed
   await expect.poll(told).toBe(`${address}elsewhere`);
   await terminal?.click();
   await press();
+});
+
+it("tells of an answer that isn't JSON, and lets a page copy", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/prices`);
+  await page.locator(`${shown} [aria-label="DevTools"]`).click();
+  await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(/is not valid JSON.*\/prices:2:/s);
+  await frame?.locator("button").click();
+  await frame?.waitForSelector("::-p-text(Copied)");
 });

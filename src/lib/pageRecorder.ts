@@ -106,6 +106,19 @@ function recordPage(
         throw error;
       }
     };
+    const originalJson = Response.prototype.json;
+    Response.prototype.json = async function json(this: Response) {
+      const asked = new Error();
+      try {
+        return await originalJson.call(this);
+      } catch (error) {
+        if (!(error instanceof SyntaxError)) throw error;
+        // The browser's own comes from no script, and pages aren't told when such an error is left unhandled.
+        const told = new SyntaxError(error.message);
+        told.stack = (asked.stack ?? "").replace("Error", () => String(told));
+        throw told;
+      }
+    };
     const originalOpen = XMLHttpRequest.prototype.open;
     XMLHttpRequest.prototype.open = function open(
       this: XMLHttpRequest,

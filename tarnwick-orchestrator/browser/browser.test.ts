@@ -82,7 +82,10 @@ async function runPage(html: string, url: string) {
     url,
     virtualConsole: new VirtualConsole(),
     beforeParse: (window) => {
-      Object.assign(window, { fetch, postMessage: (message: never) => messages.push(message) });
+      // As in a browser, where a page changes only its own.
+      class OwnResponse extends Response {}
+      const postMessage = (message: never) => messages.push(message);
+      Object.assign(window, { fetch, Response: OwnResponse, postMessage });
     },
   });
   return { frame, messages };

@@ -557,13 +557,16 @@ it("gives the keys back to a page's field when its tab is chosen again", async (
   const tab = await page.$(".dock-tab.is-active button");
   await frame?.locator("input").click();
   await hasKeys(frame);
+  const inField = () => frame?.evaluate(() => document.activeElement?.localName);
+  await expect.poll(inField).toBe("input");
   await page.keyboard.type("A");
   const other = await openInTab(`http://localhost:${portOf(site)}/form`);
   const otherTab = await page.$(".dock-tab.is-active button");
   await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
   await hasKeys(other);
   await tab?.click();
-  await expect.poll(() => frame?.evaluate(() => document.activeElement?.localName)).toBe("input");
+  await expect.poll(inField).toBe("input");
+  await hasKeys(frame);
   await page.keyboard.type("da");
   expect(await frame?.$eval("input", (field) => field.value)).toBe("Ada");
   for (const one of [otherTab, tab]) await closeTab(one);

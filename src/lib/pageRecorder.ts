@@ -246,7 +246,8 @@ function recordPage(
       window.addEventListener(
         type,
         () => {
-          left = null;
+          // The key that has led elsewhere may be let go here.
+          if (document.hasFocus()) left = null;
         },
         true,
       );

@@ -560,6 +560,9 @@ it("gives the keys back to a page's field when its tab is chosen again", async (
   const inField = () => frame?.evaluate(() => document.activeElement?.localName);
   await expect.poll(inField).toBe("input");
   await page.keyboard.type("A");
+  // Nobody leaves a field in the very moment of a key.
+  const written = () => frame?.$eval("input", (field) => field.value);
+  await expect.poll(written).toBe("A");
   const other = await openInTab(`http://localhost:${portOf(site)}/form`);
   const otherTab = await page.$(".dock-tab.is-active button");
   await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
@@ -568,8 +571,7 @@ it("gives the keys back to a page's field when its tab is chosen again", async (
   await expect.poll(inField).toBe("input");
   await hasKeys(frame);
   await page.keyboard.type("da");
-  // The first letter gets lost now and then, before any tab is changed: a fault of its own, still to be found.
-  expect(await frame?.$eval("input", (field) => field.value)).toMatch(/^A?da$/);
+  await expect.poll(written).toBe("Ada");
   for (const one of [otherTab, tab]) await closeTab(one);
 });
 

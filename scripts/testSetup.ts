@@ -1,4 +1,4 @@
-import { vi } from "vitest";
+import { afterAll, vi } from "vitest";
 
 /** How long a busy machine may take for what a test waits for: real processes, files and views. */
 const PATIENCE_MS = 60_000;
@@ -6,6 +6,9 @@ const PATIENCE_MS = 60_000;
 const { waitFor } = vi;
 vi.waitFor = (callback, options) =>
   waitFor(callback, typeof options === "number" ? options : { timeout: PATIENCE_MS, ...options });
+
+// Code that is loaded when it is needed first may still be coming, which ends a run as a failed one.
+afterAll(() => vi.dynamicImportSettled());
 
 if (typeof document !== "undefined") {
   // Beside Node's own, the document's would not be seen.
@@ -20,7 +23,7 @@ if (typeof document !== "undefined") {
     unobserve() {}
     disconnect() {}
   };
-  const { afterAll, afterEach } = await import("vitest");
+  const { afterEach } = await import("vitest");
   const { forgetPlaces } = await import("../src/services/places.ts");
   // Each test begins as a newly opened window does, and leaves no view that goes on without a document.
   afterEach(() => {

@@ -142,8 +142,9 @@ function sendLeftDocs(): void {
 /** An empty title leaves the product's name. */
 function followWorkspaceTitle(): () => void {
   const show = () => {
-    const { name, isWorkspace } = getWorkspaceModel();
-    const shown = isWorkspace ? `${name} (Workspace)` : rootDisplayName(getWorkspaceRoot());
+    const { file, name, isWorkspace } = getWorkspaceModel();
+    const workspace = file ? `${name} (Workspace)` : name;
+    const shown = isWorkspace ? workspace : rootDisplayName(getWorkspaceRoot());
     const title = shown ? `${shown} — Tarnwick` : "";
     void getDesktopBridge()
       ?.window.setTitle(title)

@@ -57,6 +57,8 @@ export function FileView(props: FileViewProps) {
 }
 
 const FAILURES: [RegExp, string][] = [
+  // Its folder has gone, or is a file now, or a folder has taken its name.
+  [/: 400\b/, "There is no file at this place any more."],
   [/: 404\b/, "This file doesn’t exist any more."],
   [/: 413\b/, "This file is too large to open as text."],
 ];

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, watch } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
-import { isInside, repositoryOf } from "../workspace/roots.ts";
+import { isInside, realPlace, repositoryOf } from "../workspace/roots.ts";
 import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 import { packagedSettings } from "./packagedSettings.ts";
@@ -58,6 +58,8 @@ export interface FileWatch {
   add(patterns: GlobPattern[]): void;
   /** For what the file can import from packages that lie elsewhere. */
   addImporting(file: string): void;
+  /** Whether a link to a package has led elsewhere before, as where each version has a folder of its own. */
+  hasRelinked(): boolean;
   stop(): void;
 }
 
@@ -69,8 +71,11 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const deep = [root];
   const flat = new Set<string>();
   const importing = new Set<string>();
-  /** As they were after the last installation. */
+  /** Packages under work, as they were after the last installation. */
   let linked = new Map<string, string>();
+  /** Where each link led at first. */
+  const places = new Map<string, string>();
+  let hasRelinked = false;
   let settings: string[] = [];
   const ends: (() => void)[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
@@ -87,6 +92,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     // No server has asked for settings that weren't there yet.
     const before = settings;
     settings = packagedSettings(importing);
+    hasRelinked ||= [...places].some(([link, place]) => existsSync(link) && realPlace(link) !== place);
     const named = new Set([...installed, ...folders.flatMap(manifestsIn), ...before, ...settings]);
     tell([...named].map(toPresence));
     installed.clear();
@@ -125,7 +131,9 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     watchWithGone(folder, heard).then(end, () => undefined);
   };
   const watchLinked = () => {
-    linked = linkedPackages(importing);
+    const links = [...linkedPackages(importing)];
+    for (const [link, place] of links) if (!places.has(link)) places.set(link, place);
+    linked = new Map(links.filter(([, place]) => !isOfPackage(place)));
     for (const place of linked.values()) {
       if (isInside(place, root) || deep.some((known) => isInside(known, place))) continue;
       deep.push(place);
@@ -167,6 +175,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       importing.add(folder);
       watchLinked();
     },
+    hasRelinked: () => hasRelinked,
     stop() {
       isOver = true;
       clearTimeout(installing);

@@ -157,6 +157,7 @@ export class LanguageServer {
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #overlooksOpenTexts: boolean;
+  readonly #remembersLinks: boolean;
   readonly #projectFiles: readonly string[];
   readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
   readonly #texts = new Map<string, OpenText>();
@@ -180,6 +181,7 @@ export class LanguageServer {
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
+    this.#remembersLinks = program.remembersLinks ?? false;
     this.#projectFiles = projectFiles;
     this.#settingsLeavingOut = program.settingsLeavingOut;
     this.#root = root;
@@ -243,6 +245,11 @@ export class LanguageServer {
       },
       () => child.kill(),
     );
+  }
+
+  /** Whether it goes by packages that another version has replaced: only a new one would know. */
+  get isOutdated(): boolean {
+    return this.#remembersLinks && this.#files.hasRelinked();
   }
 
   async hover(place: TextPlace): Promise<Hover | null> {

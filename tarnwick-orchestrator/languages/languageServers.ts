@@ -94,7 +94,7 @@ export class LanguageServers {
     // Each part may have installed the same one for itself.
     const key = [language, runsProject, root, part, folder, compiler?.version].join("\0");
     const known = this.#running.get(key);
-    if (known?.isInstalled()) {
+    if (known?.isInstalled() && !known.server.isOutdated) {
       known.idle.refresh();
       return known.server;
     }

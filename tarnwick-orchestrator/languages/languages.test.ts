@@ -690,6 +690,52 @@ test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
 ])(
+  "$compiler compiler goes by the version of a package that its link leads to now",
+  async ({ isTrusted }) => {
+    const project = projectWithCompiler(`versions-${isTrusted}`);
+    const link = path.join(project, "node_modules/kit");
+    const text = 'import { kit } from "kit";\nexport const size: number = kit;\n';
+    const write = (name: string, content: string) => {
+      mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+      writeFileSync(path.join(project, name), content);
+    };
+    const fill = (folder: string, type: string) => {
+      write(`${folder}/package.json`, '{ "name": "kit", "types": "index.d.ts" }');
+      write(`${folder}/index.d.ts`, `export declare const kit: ${type};`);
+    };
+    const storeOf = (version: number) => `node_modules/.pnpm/kit@${version}/node_modules/kit`;
+    const choose = (version: number) => {
+      rmSync(link, { recursive: true, force: true });
+      symlinkSync(path.join(project, storeOf(version)), link);
+    };
+    write("tsconfig.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
+    write("main.ts", text);
+    fill(storeOf(1), "number");
+    fill(storeOf(2), "string");
+    choose(1);
+    const servers = new LanguageServers(made());
+    onTestFinished(() => servers.stopAll());
+    const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
+    const codes = async () =>
+      (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
+
+    expect(await codes()).toEqual([]);
+    choose(2);
+    await expect.poll(codes).toEqual([2322]);
+    choose(1);
+    await expect.poll(codes).toEqual([]);
+    rmSync(link);
+    fill("node_modules/kit", "string");
+    await expect.poll(codes).toEqual([2322]);
+    choose(1);
+    await expect.poll(codes).toEqual([]);
+  },
+);
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])(
   "$compiler compiler renames also in tests and packages that its project leaves out",
   async ({ isTrusted }) => {
     const project = projectWithCompiler(`left-out-${isTrusted}`);

@@ -1,4 +1,7 @@
-/** Packages under work, which node_modules only links to: those of a monorepo, and libraries from other folders. */
+/**
+ * Packages that node_modules only links to: those of a monorepo, libraries from other folders, and what some package
+ * managers keep in a store with a folder for each version.
+ */
 import { type Dirent, readdirSync } from "node:fs";
 import path from "node:path";
 import { isInside, realPlace } from "../workspace/roots.ts";
@@ -18,16 +21,18 @@ const linksIn = (packages: string): string[] =>
     return entry.name.startsWith("@") ? linksIn(place) : [];
   });
 
-/** All that files in the given folders can import, through each other too: by its link, the folder that it leads to. */
+/**
+ * All that files in the given folders can import, through each other too unless it was installed: by its link, the folder
+ * that it leads to.
+ */
 export function linkedPackages(folders: Iterable<string>): Map<string, string> {
   const found = new Map<string, string>();
   const importing = new Set(folders);
   for (const folder of importing) {
     for (const link of linksIn(path.join(folder, "node_modules"))) {
       const place = realPlace(link);
-      if (place.split(path.sep).includes("node_modules")) continue;
       found.set(link, place);
-      importing.add(place);
+      if (!place.split(path.sep).includes("node_modules")) importing.add(place);
     }
     importing.add(path.dirname(folder));
   }

@@ -87,6 +87,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
       disableAutomaticTypingAcquisition: true,
     },
     overlooksOpenTexts: true,
+    remembersLinks: true,
     diagnose: diagnoseByCompiler,
     knownFiles: filesOfProject,
   };

@@ -33,6 +33,8 @@ export interface ServerCommand {
    * miss it, and some versions miss the project's settings as soon as git has replaced them.
    */
   overlooksOpenTexts?: boolean;
+  /** For a server that never looks again where a link to a package leads. */
+  remembersLinks?: boolean;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */

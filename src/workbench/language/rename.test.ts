@@ -20,13 +20,16 @@ const read = (name: string) => readFileSync(at(name), "utf8");
 /** What a language server answers, which sees the files as they are on disk. */
 let isPartial = false;
 let moved: RenameFile[] = [];
+let length = 4;
 const edits: Record<string, [line: number, column: number]> = { "a.txt": [0, 13], "b.txt": [1, 9] };
 vi.mock("../../services/orchestrator/languageServers.ts", async (original) => {
   const real = await original<typeof import("../../services/orchestrator/languageServers.ts")>();
   const lspRename = async (_place: unknown, newText: string) => {
     const texts = Object.entries(edits).map(([name, [line, character]]) => ({
       textDocument: { uri: `file://${at(name)}`, version: null },
-      edits: [{ newText, range: { start: { line, character }, end: { line, character: character + 4 } } }],
+      edits: [
+        { newText, range: { start: { line, character }, end: { line, character: character + length } } },
+      ],
     }));
     return real.readRenaming({ isPartial, documentChanges: [...texts, ...moved] });
   };
@@ -87,4 +90,23 @@ it("renames in files that another program has changed behind the open ones", asy
   writeFileSync(at("b.txt"), "theirs");
   await expect(to("lamp")).rejects.toThrow("b.txt");
   expect(read("a.txt")).toBe(renamed[0]);
+});
+
+it("takes the mark in front of a private name for a part of it, and changes no half of a name", async () => {
+  writeFileSync(at("c.txt"), "class Lamp { #lamp = 1; }\n");
+  writeFileSync(at("d.txt"), "\nthis.#lamp\n");
+  delete edits["a.txt"];
+  delete edits["b.txt"];
+  Object.assign(edits, { "c.txt": [0, 13], "d.txt": [1, 5] });
+  length = 5;
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const { nameAt, rename } = await import("./rename.ts");
+  const { model } = await openDocument({ root, path: "c.txt" });
+  const position = { lineNumber: 1, column: 16 } as never;
+  expect(nameAt(model, position)).toEqual({ word: "#lamp", startColumn: 14, endColumn: 19 });
+  await rename(monaco, model, position, "#glow");
+  expect([read("c.txt"), read("d.txt")]).toEqual(["class Lamp { #glow = 1; }\n", "\nthis.#glow\n"]);
+
+  length = 7;
+  await expect(rename(monaco, model, position, "#wick")).rejects.toThrow("can’t be changed here");
 });

@@ -44,8 +44,20 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
   }
 }
 
+const FIXED_NAME = "This name can’t be changed here.";
 /** In all languages that have a server; some mark certain names in front. */
 const NAME = /^(?:r?#)?[\p{ID_Start}$_][\p{ID_Continue}$]*$/u;
+const MARK = /(?:\br)?#$/;
+
+/** With its mark, which the code editor takes for no part of the word. */
+export function nameAt(model: editor.ITextModel, position: IPosition): editor.IWordAtPosition | null {
+  const found = model.getWordAtPosition(position);
+  if (!found) return null;
+  const { word, startColumn, endColumn } = found;
+  const before = model.getLineContent(position.lineNumber).slice(0, startColumn - 1);
+  const mark = MARK.exec(before)?.[0] ?? "";
+  return { word: mark + word, startColumn: startColumn - mark.length, endColumn };
+}
 
 /** Renames a symbol in every file, and saves them. Throws, before anything is changed, when it can't be done. */
 export async function rename(
@@ -54,14 +66,15 @@ export async function rename(
   position: IPosition,
   newName: string,
 ): Promise<void> {
-  const oldName = model.getWordAtPosition(position)?.word;
+  const oldName = nameAt(model, position)?.word;
+  const asked = model.getVersionId();
   // Servers write down whatever they are given.
   if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
   const place = await lspPlace(model, position);
   // What the user saves by hand goes along with the question.
   if (place) await saveOpenFiles(place.root);
   const found = place && (await lspRename(place, newName));
-  if (!place || !found?.files.length) throw new Error("This name can’t be changed here.");
+  if (!place || !found?.files.length) throw new Error(FIXED_NAME);
   const { files, isPartial, namesFile } = found;
   if (namesFile)
     throw new Error(
@@ -85,9 +98,12 @@ export async function rename(
       text: newText,
     })),
   }));
-  for (const { document, edits } of changes)
-    if (edits.some(({ range }) => document.model.getValueInRange(range) !== oldName))
-      throw new Error("The files have just changed. Try again in a moment.");
+  const holdsOther = ({ document, edits }: (typeof changes)[number]) =>
+    edits.some(({ range }) => document.model.getValueInRange(range) !== oldName);
+  const own = changes.find(({ document }) => document.model === model);
+  // The user was shown a part of the name only, as of "dark-blue".
+  if (own && holdsOther(own) && model.getVersionId() === asked) throw new Error(FIXED_NAME);
+  if (changes.some(holdsOther)) throw new Error("The files have just changed. Try again in a moment.");
 
   const unsaved = await changeTogether(
     changes.map(({ document, edits }) => ({

@@ -10,7 +10,7 @@ import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orches
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { openerOf } from "./openers.ts";
 import { lspPlace } from "./places.ts";
-import { rename } from "./rename.ts";
+import { nameAt, rename } from "./rename.ts";
 import { withoutPictures } from "./strangersText.ts";
 import { findSymbolDefinition } from "./symbolIndex.ts";
 
@@ -66,7 +66,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
   languages.registerRenameProvider(SERVED_LANGUAGES, {
     resolveRenameLocation(model, position) {
       const { lineNumber, column } = position;
-      const word = model.getWordAtPosition(position);
+      const word = nameAt(model, position);
       const { startColumn, endColumn } = word ?? { startColumn: column, endColumn: column };
       return {
         range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },

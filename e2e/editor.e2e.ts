@@ -582,9 +582,22 @@ it("lets whoever asks for a new agent type on at once", async () => {
   await rm(file);
 });
 
+const isShown = (selector: string) => app.page.$eval(selector, (part) => part.checkVisibility());
+const inShell = () => app.page.waitForSelector(".eterms-view:not([hidden]) .xterm textarea:focus");
+async function openTerminal(): Promise<void> {
+  await keys("Control", "`");
+  if (!(await isShown(".eterminal"))) await keys("Control", "`");
+  await inShell();
+}
+
+const inComposer = async () => (await app.page.waitForSelector(".composer textarea"))?.focus();
+async function reload(): Promise<void> {
+  await inComposer();
+  await keys("Control", "r");
+}
+
 it("takes an editor's keys, and closes no window with a command at work", async () => {
   const { page, shell } = app;
-  const isShown = (selector: string) => page.$eval(selector, (part) => part.checkVisibility());
   await goToFile("readme");
   await inEditor();
   const before = await tabs();
@@ -595,9 +608,7 @@ it("takes an editor's keys, and closes no window with a command at work", async 
   await keys("Control", "Shift", "e");
   await soon(() => isShown(".eside")).toBe(true);
 
-  await keys("Control", "`");
-  if (!(await isShown(".eterminal"))) await keys("Control", "`");
-  await page.waitForSelector(".eterminal .xterm textarea:focus");
+  await openTerminal();
   await type("sleep 600 & echo be''gun\n");
   await soon(() => page.$eval(".eterminal .xterm-rows", (rows) => rows.textContent)).toContain("begun");
   await page.close({ runBeforeUnload: true });
@@ -605,6 +616,33 @@ it("takes an editor's keys, and closes no window with a command at work", async 
   expect(shell.exitCode).toBeNull();
   await keys("Control", "`");
   await goToFile("lamp.ts");
+});
+
+it("types in the terminal that the user turns to", async () => {
+  const { page } = app;
+  await openTerminal();
+  await press("New terminal");
+  await inShell();
+  const loaded = page.waitForNavigation();
+  await reload();
+  await loaded;
+  // Also in the one that is shown already.
+  for (const name of ["Terminal 2", "Terminal 1", "Terminal 1"]) {
+    await inComposer();
+    await page.locator(`.eterms-tab ::-p-text(${name})`).click();
+    await inShell();
+  }
+  await type("sleep 602 & echo be''gun\n");
+  await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(begun)");
+  const close = page.locator('.eterms-tab.is-active [aria-label="Close terminal"]');
+  await close.click();
+  await press("Cancel");
+  await inShell();
+  await page.locator(".eterms-tab ::-p-text(Terminal 2)").click();
+  await close.click();
+  await page.waitForSelector(".eterms-list", { hidden: true });
+  await inShell();
+  await keys("Control", "`");
 });
 
 it("opens a file by a double click, whatever waits to be saved", async () => {

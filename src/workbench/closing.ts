@@ -1,19 +1,33 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
+import { focusNextFrame } from "../app/popup/dismiss.ts";
 
-const guards = new Map<string, () => Promise<boolean>>();
+interface Tool {
+  /** Asks the user where something would be lost. */
+  mayClose(): Promise<boolean>;
+  focus?(): void;
+}
 
-/** `mayClose` asks the user where something would be lost. Returns how to forget it. */
-export function guardTool(name: string, mayClose: () => Promise<boolean>): () => void {
-  guards.set(name, mayClose);
+const tools = new Map<string, Tool>();
+
+/** Returns how to forget it. */
+export function guardTool(name: string, tool: Tool): () => void {
+  tools.set(name, tool);
   return () => {
-    if (guards.get(name) === mayClose) guards.delete(name);
+    if (tools.get(name) === tool) tools.delete(name);
   };
 }
 
 /** Before all of them go at once. */
 export async function mayCloseTools(): Promise<boolean> {
-  for (const mayClose of [...guards.values()]) if (!(await mayClose())) return false;
+  for (const tool of [...tools.values()]) if (!(await tool.mayClose())) return false;
   return true;
 }
 
-export const mayCloseTool = async (name: string): Promise<boolean> => (await guards.get(name)?.()) ?? true;
+/** What is typed next is meant for it, once it is on the screen: not for the button that led there. */
+export const goOnInTool = (name: string): void => focusNextFrame(() => tools.get(name)?.focus?.());
+
+export async function mayCloseTool(name: string): Promise<boolean> {
+  const may = (await tools.get(name)?.mayClose()) ?? true;
+  if (!may) goOnInTool(name);
+  return may;
+}

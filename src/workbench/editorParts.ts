@@ -3,7 +3,7 @@
 export { textsOf } from "../app/documents/documents.ts";
 export { BrowserPane } from "./browser/BrowserPane.tsx";
 export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
-export { mayCloseTool } from "./closing.ts";
+export { goOnInTool, mayCloseTool } from "./closing.ts";
 export { EditorSide } from "./editor/EditorSide.tsx";
 export { type RepositoryOf, useRepositories } from "./editor/useRepositories.ts";
 export { EditorPane } from "./editorPane/EditorPane.tsx";

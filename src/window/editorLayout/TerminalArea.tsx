@@ -3,7 +3,13 @@ import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { mayCloseTool, TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorParts.ts";
+import {
+  goOnInTool,
+  mayCloseTool,
+  TerminalPanel,
+  terminalName,
+  useFolderTerminal,
+} from "../../workbench/editorParts.ts";
 import {
   getEditorPanes,
   onEditorPanesChange,
@@ -30,7 +36,13 @@ export function TerminalArea({ shown }: { shown: boolean }) {
   const close = async (id: number) => {
     if (!(await mayCloseTool(nameOfTerminal(id)))) return;
     closeTerminal(id);
-    if (getTerminals().list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
+    const { list, active } = getTerminals();
+    if (list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
+    else goOnInTool(nameOfTerminal(active));
+  };
+  const choose = (id: number) => {
+    showTerminal(id);
+    goOnInTool(nameOfTerminal(id));
   };
   return (
     <div className="eterms">
@@ -48,7 +60,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
               role="tab"
               aria-selected={terminal.id === active}
               data-tip={terminal.cwd}
-              onClick={() => showTerminal(terminal.id)}
+              onClick={() => choose(terminal.id)}
             >
               <Icon name="terminal" size={13} />
               <span>{terminalName(terminal.cwd, root, `Terminal ${index + 1}`)}</span>

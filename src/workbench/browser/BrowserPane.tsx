@@ -134,7 +134,10 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     return connected.dispose;
   }, [latest]);
 
-  useEffect(() => (page ? guardTool(name, () => page.leave().catch(mayDropPage)) : undefined), [name, page]);
+  useEffect(
+    () => (page ? guardTool(name, { mayClose: () => page.leave().catch(mayDropPage) }) : undefined),
+    [name, page],
+  );
   const close = async () => {
     if (await mayCloseTool(name)) onClose();
   };

@@ -10,7 +10,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
 import { BrowserPane } from "../browser/BrowserPane.tsx";
-import { mayCloseTool } from "../closing.ts";
+import { goOnInTool, mayCloseTool } from "../closing.ts";
 import {
   addDockTab,
   closeDockTab,
@@ -111,7 +111,10 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
         id={dockTabName({ id })}
         aria-selected={active}
         data-tip={title}
-        onClick={() => showDockTab(id)}
+        onClick={() => {
+          showDockTab(id);
+          goOnInTool(dockTabName({ id }));
+        }}
         onAuxClick={(event) => event.button === 1 && close()}
       >
         <Icon name={icon} size={14} />

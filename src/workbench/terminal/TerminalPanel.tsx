@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
-import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
@@ -12,7 +11,7 @@ import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { parseSshTarget, type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { formerTerminal, isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { guardTool, mayCloseTool } from "../closing.ts";
+import { goOnInTool, guardTool, mayCloseTool } from "../closing.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
 import { ShellInFolder } from "./ShellInFolder.tsx";
@@ -74,7 +73,10 @@ async function mayStop(commands: readonly string[]): Promise<boolean> {
  * watch over. A plain browser has the line only.
  */
 export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
-  const [chosen, setChosen] = useState(() => (formerTerminal(name) ? "shell" : modeStore.get()));
+  const [{ chosen, isByUser }, setChoice] = useState(() => ({
+    chosen: formerTerminal(name) ? "shell" : modeStore.get(),
+    isByUser: false,
+  }));
   const [describing, setDescribing] = useState(false);
   const [program] = useState((): TerminalProgram => {
     const folder = cwd ?? getWorkspaceRoot();
@@ -87,16 +89,24 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
     if (shown) handle.current?.focus();
   }, [shown]);
 
-  useEffect(() => guardTool(name, async () => mayStop((await handle.current?.running()) ?? [])), [name]);
+  useEffect(
+    () =>
+      guardTool(name, {
+        mayClose: async () => mayStop((await handle.current?.running()) ?? []),
+        focus: () => handle.current?.focus(),
+      }),
+    [name],
+  );
 
   const choose = async (next: Mode) => {
-    if (next === mode || !(await mayCloseTool(name))) return;
+    if (next === mode) return goOnInTool(name);
+    if (!(await mayCloseTool(name))) return;
     modeStore.set(next);
-    setChosen(next);
+    setChoice({ chosen: next, isByUser: true });
   };
   const stopDescribing = () => {
     setDescribing(false);
-    focusNextFrame(() => handle.current?.focus());
+    goOnInTool(name);
   };
   const onKey = (event: KeyboardEvent) => {
     onUsed?.();
@@ -141,7 +151,7 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
           ref={handle}
           folder={folder}
           program={program}
-          takesFocus={shown}
+          takesFocus={shown || isByUser}
           openLink={openWebLink}
         />
       ) : (

@@ -32,13 +32,14 @@ export function registerWorkGuard(
   terminals: Terminals,
   service: string,
 ): void {
-  let work: RunningWork = { agents: 0, commands: 0, texts: 0 };
+  let work: RunningWork = { agents: 0, commands: 0, pageCommands: [], texts: 0 };
   let question: Promise<boolean> | null = null;
 
-  async function ask(ended: string[], lost: string[]): Promise<boolean> {
+  async function ask(isReload: boolean, ended: string[], lost: string[]): Promise<boolean> {
     const running = new Intl.ListFormat("en").format(ended);
     const isRunning = ended.length > 0;
-    const stops = `If Tarnwick closes now, it stops ${running} in the middle of the work.`;
+    const leaves = isReload ? "the window reloads" : "Tarnwick closes";
+    const stops = `If ${leaves} now, it stops ${running} in the middle of the work.`;
     const window = getWindow();
     window?.show();
     const answer = await platform.dialogs.message(window, {
@@ -46,7 +47,9 @@ export function registerWorkGuard(
       message: isRunning ? "Something is still running" : "What you wrote can't be kept",
       detail: [...(isRunning ? [stops] : []), ...lost].join("\n"),
       // The first one has the focus, and the key that asked may be pressed twice.
-      buttons: isRunning ? ["Keep Running", "Stop and Close"] : ["Go Back", "Lose It"],
+      buttons: isRunning
+        ? ["Keep Running", isReload ? "Stop and Reload" : "Stop and Close"]
+        : ["Go Back", "Lose It"],
     });
     return answer === 1;
   }
@@ -56,17 +59,17 @@ export function registerWorkGuard(
       ...counted(work.agents, "agent"),
       ...counted(work.commands, "command"),
       ...counted(platform.downloads(), "download"),
-      ...nameCommands(commands.flat()),
+      ...nameCommands([...work.pageCommands, ...commands.flat()]),
     ];
   }
   const guard: CloseGuard = async (isReload) => {
-    // Whatever runs goes on when the page is loaded anew.
-    const ended = isReload ? [] : await findEnded();
+    // Whatever else runs goes on when the page is loaded anew.
+    const ended = isReload ? nameCommands(work.pageCommands) : await findEnded();
     const isStored = isReload || (await platform.saveStorage());
     const lost = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
     if (ended.length === 0 && lost.length === 0) return null;
     return () => {
-      question ??= ask(ended, lost).finally(() => {
+      question ??= ask(isReload, ended, lost).finally(() => {
         question = null;
       });
       return question;
@@ -75,8 +78,13 @@ export function registerWorkGuard(
 
   // Each page tells of its work as soon as it is there.
   listen(platform.ipc, "window:setWork", (_event, sent) => {
-    const { agents, commands, texts } = (sent ?? {}) as Partial<RunningWork>;
-    work = { agents: Number(agents) || 0, commands: Number(commands) || 0, texts: Number(texts) || 0 };
+    const { agents, commands, pageCommands, texts } = (sent ?? {}) as Partial<RunningWork>;
+    work = {
+      agents: Number(agents) || 0,
+      commands: Number(commands) || 0,
+      pageCommands: pageCommands ?? [],
+      texts: Number(texts) || 0,
+    };
     getWindow()?.setCloseGuard(guard);
   });
 }

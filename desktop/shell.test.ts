@@ -105,6 +105,9 @@ test("the window stays while work would be lost that the user wants to keep", as
   expect(await main.closeByHand()).toBe(false);
   expect(host.messages[1]?.detail).toContain("it stops “npm run dev &”");
   left.pop();
+  await host.invoke(main, "window:setWork", { pageCommands: ["make install"] });
+  expect(await main.closeByHand()).toBe(false);
+  expect(host.messages.pop()?.detail).toContain("it stops “make install”");
   await host.invoke(main, "window:setWork", { texts: 1 });
   expect(await main.closeByHand()).toBe(false);
   expect(host.messages.pop()?.detail).toContain("too large to be kept");

@@ -645,6 +645,25 @@ it("types in the terminal that the user turns to", async () => {
   await keys("Control", "`");
 });
 
+it("asks before a command ends with the page", async () => {
+  const { page } = app;
+  await openTerminal();
+  await press("New terminal");
+  await press("Commands", "radio");
+  await page.waitForSelector(".term-input input:focus");
+  await type("sleep 601\n");
+  await press("Allow");
+  await page.waitForSelector(".term-input button");
+  await reload();
+  await page.locator('aria/Stop and Reload[role="button"]').wait();
+  await press("Keep Running");
+  await page.waitForSelector(".term-input input:disabled");
+  await press("Stop");
+  await press("Shell", "radio");
+  await inShell();
+  await keys("Control", "`");
+});
+
 it("opens a file by a double click, whatever waits to be saved", async () => {
   const { page } = app;
   await saveByHand(page);

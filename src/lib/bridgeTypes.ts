@@ -58,10 +58,11 @@ export interface RecentAgent {
   name: string;
 }
 
-/** How many of each. */
 export interface RunningWork {
   agents: number;
   commands: number;
+  /** Command lines that end with the page. */
+  pageCommands: string[];
   /** Unsaved ones that would end with the page. */
   texts: number;
 }

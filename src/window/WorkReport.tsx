@@ -6,13 +6,18 @@ import { useStored } from "../app/useStored.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { countCommits, onGitWaitsChanged } from "../services/git/run.ts";
 import { countRunningCommands, onCommandRunsChanged } from "../services/userCommands.ts";
+import { getPageCommands, onPageCommandsChange } from "../workbench/index.ts";
 
 /** Tells the shell what is at work, so that it asks before it closes. */
 export function WorkReport() {
   const agents = useFleet().agents.filter(isBusy).length;
   const commits = useStored(onGitWaitsChanged, countCommits);
   const commands = useStored(onCommandRunsChanged, countRunningCommands) + commits;
+  const { running } = useStored(onPageCommandsChange, getPageCommands);
   const texts = useStored(onUnsavedTextsChange, countUnkeptTexts);
-  useEffect(() => getDesktopBridge()?.window.setWork({ agents, commands, texts }), [agents, commands, texts]);
+  useEffect(() => {
+    const pageCommands = running.map(({ line }) => line);
+    getDesktopBridge()?.window.setWork({ agents, commands, pageCommands, texts });
+  }, [agents, commands, running, texts]);
   return null;
 }

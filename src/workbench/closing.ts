@@ -1,5 +1,6 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
 import { focusNextFrame } from "../app/popup/dismiss.ts";
+import { createState } from "../lib/createState.ts";
 
 interface Tool {
   /** Asks the user where something would be lost. */
@@ -30,4 +31,18 @@ export async function mayCloseTool(name: string): Promise<boolean> {
   const may = (await tools.get(name)?.mayClose()) ?? true;
   if (!may) goOnInTool(name);
   return may;
+}
+
+interface PageCommand {
+  line: string;
+}
+const pageCommands = createState<{ running: readonly PageCommand[] }>({ running: [] });
+export const getPageCommands = pageCommands.get;
+export const onPageCommandsChange = pageCommands.subscribe;
+
+/** For a command that ends with the page, while programs in shells go on. Returns how to forget it. */
+export function guardPageCommand(line: string): () => void {
+  const command = { line };
+  pageCommands.set(({ running }) => ({ running: [...running, command] }));
+  return () => pageCommands.set(({ running }) => ({ running: running.filter((other) => other !== command) }));
 }

@@ -17,6 +17,7 @@ import { withKeyNames } from "../../lib/keyNames.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import type { SshTarget } from "../../services/ssh.ts";
+import { guardPageCommand } from "../closing.ts";
 import { type OutputLine, runCommandLine, shownOutput, withLine, withOutput } from "./runCommandLine.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
 import { useCommandHistory } from "./useCommandHistory.ts";
@@ -59,8 +60,12 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     body.current?.scrollTo({ top: body.current.scrollHeight });
   }, [lines]);
   useEffect(() => {
-    if (!running) input.current?.focus();
-    return () => running?.stop.abort();
+    if (!running) return input.current?.focus();
+    const forget = guardPageCommand(running.command);
+    return () => {
+      forget();
+      running.stop.abort();
+    };
   }, [running]);
 
   const run = async () => {

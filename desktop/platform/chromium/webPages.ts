@@ -23,6 +23,8 @@ interface ShownFrame {
   nextUrl?: string;
   isLeaving?: boolean;
   isRepeating?: boolean;
+  /** Its next page is asked for and may be slow to come. */
+  isWaiting?: boolean;
 }
 type Answer = { method: "Fetch.failRequest" | "Fetch.fulfillRequest"; params: object };
 
@@ -162,6 +164,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     const frame = frames.get(frameId);
     if (!frame) return;
     frame.isLeaving = false;
+    frame.isWaiting = false;
     stay(frame.parent);
   }
 
@@ -223,10 +226,12 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (frame) frame.isLeaving = true;
       };
       session.on("Page.frameRequestedNavigation", leave);
-      session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      session.on("Page.frameStartedNavigating", ({ frameId, navigationType, url }) => {
         leave({ frameId });
         const frame = frames.get(frameId);
-        if (frame) frame.isRepeating = /^(reload|restore|history)/.test(navigationType);
+        if (!frame) return;
+        frame.isRepeating = /^(reload|restore|history)/.test(navigationType);
+        frame.isWaiting = isWebPage(url);
       });
       session.on("Page.javascriptDialogClosed", ({ frameId, result }) => {
         if (!result) stay(frameId);
@@ -252,13 +257,17 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     },
     async endStuck(hostname) {
       const ending = [...sessions].map(async ([frameId, session]) => {
-        if (URL.parse(frames.get(frameId)?.url ?? "")?.hostname !== hostname) return;
+        const frame = frames.get(frameId);
+        if (URL.parse(frame?.url ?? "")?.hostname !== hostname) return;
         const answer = session.send("Runtime.evaluate", { expression: "0" }).then(
           () => true,
           () => true,
         );
-        if (!(await answerWithin(ANSWER_MS, answer, false)))
-          await session.send("Runtime.terminateExecution").catch(() => {});
+        const ended = answerWithin(ANSWER_MS, answer, false).then(async (isAlive) => {
+          if (!isAlive) await session.send("Runtime.terminateExecution").catch(() => {});
+        });
+        // The browser keeps back meanwhile what such a frame is told: its silence means nothing.
+        if (!frame?.isWaiting) await ended;
       });
       await Promise.all(ending);
     },

@@ -56,6 +56,7 @@ const session = (root: string) => ({
 let hasBrokenOff = false;
 let orders = 0;
 let endDownload: (() => void) | undefined;
+let isAwaited = false;
 const site = createServer(({ url, method }, response) => {
   if (method === "POST" && url === "/order") orders++;
   if (url === "/prices.csv") {
@@ -84,6 +85,10 @@ const site = createServer(({ url, method }, response) => {
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
       </button><script>const load = async () => (await fetch("/more")).json(); load()</script>`);
   if (url === "/search") return void response.end("<input autofocus>");
+  if (url === "/never") {
+    isAwaited = true;
+    return;
+  }
   if (url === "/sign-up")
     return void response.end(
       method === "POST" ? "<h1>Taken</h1>" : '<h1>Sign up</h1><form method="post"><input name="name"></form>',
@@ -477,9 +482,10 @@ it("goes back and forward in a page after another one has been closed", async ()
   await closeTab(first.tab);
 });
 
-it("goes back to what was typed into a form that was answered at its own address", async () => {
+it("goes back to what was typed into a form, from its answer and from an address that was entered", async () => {
   const { page } = app;
-  const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);
+  const address = `http://localhost:${portOf(site)}/`;
+  const frame = await openInTab(`${address}sign-up`);
   await frame?.locator("input").click();
   await hasKeys(frame);
   await page.keyboard.type("Ada");
@@ -488,7 +494,31 @@ it("goes back to what was typed into a form that was answered at its own address
   await expect.poll(heading).toBe("Taken");
   await pressElement(page, `${shown} .browser [aria-label="Back"]`);
   await expect.poll(heading).toBe("Sign up");
-  await expect.poll(() => frame?.$eval("input", (field) => field.value)).toBe("Ada");
+  const typed = () => frame?.$eval("input", (field) => field.value);
+  await expect.poll(typed).toBe("Ada");
+  await fillIn(page, `${shown} .browser-address input`, address);
+  await page.keyboard.press("Enter");
+  await expect.poll(heading).toBe("Lamps");
+  await pressElement(page, `${shown} .browser [aria-label="Back"]`);
+  await expect.poll(heading).toBe("Sign up");
+  await expect.poll(typed).toBe("Ada");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
+it("goes elsewhere at once while a page is slow to come", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const frame = await openInTab(address);
+  const enter = async (path: string) => {
+    await fillIn(page, `${shown} .browser-address input`, address + path);
+    await page.keyboard.press("Enter");
+  };
+  await enter("never");
+  await expect.poll(() => isAwaited).toBe(true);
+  const before = Date.now();
+  await enter("form");
+  await expect.poll(() => frame?.$eval("h1", (text) => text.textContent).catch(() => "")).toBe("Order");
+  expect(Date.now() - before).toBeLessThan(5000);
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 

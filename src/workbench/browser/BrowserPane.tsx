@@ -99,7 +99,8 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     // To load an address with a fragment again would only scroll there.
     if (next === history && URL.parse(target)?.hash) return reload();
     go(next === history ? askAgain(history) : next);
-    page?.load(target);
+    if (next === history) page?.load(target);
+    else page?.visit(target);
   };
   const reload = () => {
     setHistory(askAgain);

@@ -22,6 +22,8 @@ interface PageListener {
 
 export interface PageFrame {
   load(url: string): void;
+  /** As `load`, but a step of the user's: the way back leads to what was typed into the page before. */
+  visit(url: string): void;
   /** A page that is alive keeps its place; any other one is loaded from this address. */
   reload(url: string): void;
   /**
@@ -164,7 +166,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     }
   }
 
-  async function load(url: string): Promise<void> {
+  async function load(url: string, isStep = false): Promise<void> {
     const wish = {};
     wanted = wish;
     try {
@@ -173,8 +175,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       if (wanted !== wish) return;
       firstPage ??= Promise.race([begun.promise, wait(FIRST_PAGE_MS)]);
       shownAt = URL.parse(address);
+      if (!frame.contentWindow) return;
+      if (isStep) frame.contentWindow.location.href = address;
       // Without an entry in the window's own history.
-      frame.contentWindow?.location.replace(address);
+      else frame.contentWindow.location.replace(address);
     } catch (error) {
       if (wanted === wish) listener.refused(messageOf(error));
     }
@@ -182,6 +186,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
 
   return {
     load,
+    visit: (url) => void load(url, true),
     reload(url) {
       const before = wanted;
       // Whoever has lost patience with a busy page may be on the way to another one by now.

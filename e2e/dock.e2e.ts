@@ -76,6 +76,11 @@ const site = createServer(({ url, method }, response) => {
     endDownload = () => void response.end("5");
     return;
   }
+  if (url === "/built.js") {
+    const map = Buffer.from('{"sources":["stock.ts"],"mappings":"AAMA"}').toString("base64");
+    const code = 'fetch("http://127.0.0.1:1").catch(() => {});';
+    return void response.end(`${code}//# sourceMappingURL=data:application/json;base64,${map}`);
+  }
   response.setHeader("content-type", "text/html");
   if (url?.startsWith("/comment"))
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
@@ -83,7 +88,7 @@ const site = createServer(({ url, method }, response) => {
   if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
   if (url === "/prices")
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
-      </button><script>const load = async () => (await fetch("/more")).json(); load()</script>`);
+      </button><script>const load = async () => (await fetch("/more")).json(); load()</script><script src="/built.js"></script>`);
   if (url === "/search") return void response.end("<input autofocus>");
   if (url === "/never") {
     isAwaited = true;
@@ -913,11 +918,12 @@ it("leads from an address in a terminal to its page, however often it is pressed
   await press();
 });
 
-it("tells of an answer that isn't JSON, and lets a page copy", async () => {
+it("tells where an answer wasn't JSON and where none came, and lets a page copy", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/prices`);
   await page.locator(`${shown} [aria-label="DevTools"]`).click();
   await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(/is not valid JSON.*\/prices:2:/s);
+  await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(/Failed to fetch.*\/stock\.ts:7:1/s);
   await frame?.locator("button").click();
   await frame?.waitForSelector("::-p-text(Copied)");
 });

@@ -41,15 +41,18 @@ function recordPage(
 
   /** Errors whose places are looked up. */
   const unplaced = new Set<() => void>();
+  const place = (trace: string, tell: (placed: string) => void) => {
+    const tellOnce = (placed = trace) => {
+      if (unplaced.delete(tellOnce)) tell(placed.replaceAll(`${own}/`, `${site}/`));
+    };
+    unplaced.add(tellOnce);
+    toSources(trace).then(tellOnce, () => tellOnce());
+  };
   const write = (level: string, line: string) => {
     const at = Date.now();
-    const tell = (placed = line) => {
-      if (unplaced.delete(tell))
-        report("console", { level, text: placed.replaceAll(`${own}/`, `${site}/`) }, at);
-    };
-    unplaced.add(tell);
-    if (level === "error") toSources(line).then(tell, () => tell());
-    else tell();
+    const tell = (placed: string) => report("console", { level, text: placed }, at);
+    if (level === "error") place(line, tell);
+    else tell(line.replaceAll(`${own}/`, `${site}/`));
   };
   /** With where it happened, as browsers write it. */
   const traceOf = ({ message, error, filename, lineno, colno }: ErrorEvent) => {
@@ -102,7 +105,8 @@ function recordPage(
         note({ status: response.status });
         return response;
       } catch (error) {
-        note({ status: 0, error: text(error) });
+        const ms = Math.round(performance.now() - started);
+        place(text(error), (placed) => note({ status: 0, error: placed, ms }));
         throw error;
       }
     };

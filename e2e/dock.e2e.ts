@@ -756,6 +756,14 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.waitForSelector(`${shown} .xterm textarea:focus`);
   await page.keyboard.type("sleep 600 & echo be''gun\n");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("begun");
+  // A step within the web page is no way out of it.
+  const commented = page.frames().find((frame) => frame.url() === address);
+  await commented?.evaluate(async () => {
+    history.pushState(null, "", "#more");
+    const hasStepped = new Promise((resolve) => window.addEventListener("popstate", resolve));
+    history.back();
+    await hasStepped;
+  });
   const busy = page.evaluate(() => {
     for (const end = Date.now() + 500; Date.now() < end; );
   });

@@ -233,6 +233,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         frame.isRepeating = /^(reload|restore|history)/.test(navigationType);
         frame.isWaiting = isWebPage(url);
       });
+      // Also where no other page has come: after a step within this one, or a link to a mail address.
+      session.on("Page.frameStoppedLoading", ({ frameId }) => {
+        const frame = frames.get(frameId);
+        if (frame) Object.assign(frame, { isLeaving: false, isWaiting: false });
+      });
       session.on("Page.javascriptDialogClosed", ({ frameId, result }) => {
         if (!result) stay(frameId);
       });

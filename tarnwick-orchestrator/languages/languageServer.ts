@@ -48,7 +48,7 @@ import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, isOfPackage, watchFiles } from "./fileChanges.ts";
-import { isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
+import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
@@ -105,7 +105,7 @@ interface ServerEvents {
 }
 
 export interface Renaming extends WorkspaceEdit {
-  /** The name stands in more files than could be looked into. */
+  /** The name stands in files that may mean this one, and would keep it. */
   isPartial?: boolean;
 }
 
@@ -116,6 +116,17 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
     "textDocument" in change && change.textDocument.uri === uri ? (change.edits as TextEdit[]) : [],
   ),
 ];
+
+/**
+ * Asked about what another script hands on by `exports`, a server may leave the very name that was asked about, or write
+ * `{ area: surface }` where there is no such thing as `surface`.
+ */
+function breaksOthers({ file }: TextPlace, edit: WorkspaceEdit, newName: string): boolean {
+  const own = pathToFileURL(file).href;
+  const others = Object.keys(edit.changes ?? {}).filter((uri) => uri !== own && /\.c?jsx?$/.test(uri));
+  if (others.length > 0 && editsOf(edit, own).length === 0) return true;
+  return others.some((uri) => editsOf(edit, uri).every(({ newText }) => newText.endsWith(`: ${newName}`)));
+}
 
 /** How it wants to hear of saved texts, if at all. */
 function saveOptionsOf(sync: TextDocumentSyncOptions | TextDocumentSyncKind | undefined): SaveOptions | null {
@@ -157,6 +168,7 @@ export class LanguageServer {
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #overlooksOpenTexts: boolean;
+  readonly #losesExports: boolean;
   readonly #remembersLinks: boolean;
   readonly #projectFiles: readonly string[];
   readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
@@ -181,6 +193,7 @@ export class LanguageServer {
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
+    this.#losesExports = program.losesExports ?? false;
     this.#remembersLinks = program.remembersLinks ?? false;
     this.#projectFiles = projectFiles;
     this.#settingsLeavingOut = program.settingsLeavingOut;
@@ -267,14 +280,15 @@ export class LanguageServer {
     const ask = async () => {
       const asked = { ...(await this.#open(place)), newName };
       const found = await this.#connection.sendRequest(RenameRequest.type, asked);
-      return found && this.#changesPackages(place, found) ? null : found;
+      const isWrong = found && (this.#changesPackages(place, found) || breaksOthers(place, found, newName));
+      return isWrong ? null : found;
     };
     const edit = await ask();
     if (!edit || !this.#knownFiles || (await this.#isLocal(place, edit))) return edit;
     const { opened, isPartial } = await this.#openMentions(place, this.#knownFiles);
     try {
       const whole = opened.size > 0 ? await ask() : edit;
-      return whole && { ...whole, isPartial };
+      return whole && { ...whole, isPartial: isPartial || (await this.#leavesUses(place, whole)) };
     } finally {
       // Unless somebody has asked about one of them meanwhile.
       for (const [uri, closing] of opened) if (this.#texts.get(uri)?.closing === closing) this.#close(uri);
@@ -512,6 +526,13 @@ export class LanguageServer {
     const tokens = await this.#connection.sendRequest(SemanticTokensRequest.type, { textDocument });
     if (!tokens) return false;
     return isLocalName(tokens, this.#legend, place.text, place, editsOf(edit, textDocument.uri));
+  }
+
+  async #leavesUses({ file, text, ...place }: TextPlace, edit: WorkspaceEdit): Promise<boolean> {
+    const editsIn = (name: string) => editsOf(edit, pathToFileURL(name).href);
+    if (!this.#losesExports || !isHandedOn(text, editsIn(file))) return false;
+    const mentions = await scriptsWith(wordAt(text, place), this.#root);
+    return mentions.some((name) => editsIn(name).length === 0);
   }
 
   /** Files that belong to no project, or to another one, would keep the old name. */

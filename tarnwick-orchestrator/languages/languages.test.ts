@@ -791,6 +791,28 @@ test.each([
   },
 );
 
+test("a name that a script hands on by exports is renamed in its users, or the user hears of them", async () => {
+  const project = path.join(folders.root, "handed-on");
+  mkdirSync(project);
+  const texts = {
+    "area.js": "exports.area = (side) => side * side;\nexports.alone = 1;\n",
+    "room.js": "const wide = () => 3;\nmodule.exports = { wide };\n",
+    "use.js":
+      'const { area } = require("./area");\nconst room = require("./room");\narea(room.wide(), require("./area").area);\n',
+  };
+  for (const [name, text] of Object.entries(texts)) writeFileSync(path.join(project, name), text);
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const rename = async (name: keyof typeof texts, line: number, character: number) => {
+    const place = { file: path.join(project, name), text: texts[name], line, character };
+    return servers.get("typescript", project)?.rename(place, "fresh");
+  };
+  expect(await rename("area.js", 0, 9)).toMatchObject({ isPartial: true });
+  expect(await rename("area.js", 1, 9)).toMatchObject({ isPartial: false });
+  expect(await rename("use.js", 2, 11)).toBeNull();
+  expect(await rename("use.js", 2, 37)).toBeNull();
+});
+
 test("the project's compiler knows its own libraries after they were installed anew", async () => {
   const project = projectWithCompiler("reinstalled");
   const [packages, compiler] = ["node_modules", "node_modules/typescript"].map((name) =>

@@ -40,6 +40,14 @@ export async function scriptsWith(word: string, root: string): Promise<string[]>
   });
 }
 
+/** Whether one of the edits is about a name that the script hands on by `exports`. */
+export function isHandedOn(text: string, edits: readonly TextEdit[]): boolean {
+  const rows = text.split("\n");
+  return edits.some(({ range: { start } }) =>
+    /\bexports\.$/.test(rows[start.line]?.slice(0, start.character) ?? ""),
+  );
+}
+
 /** The kinds of names that may be seen in their own function or file alone. */
 export const LOCAL_TOKENS = {
   tokenTypes: ["variable", "function", "class", "parameter", "typeParameter"],

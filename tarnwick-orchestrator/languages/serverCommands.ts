@@ -33,6 +33,8 @@ export interface ServerCommand {
    * miss it, and some versions miss the project's settings as soon as git has replaced them.
    */
   overlooksOpenTexts?: boolean;
+  /** For a server that doesn't find in other files what a script hands on by `exports.name = …`. */
+  losesExports?: boolean;
   /** For a server that never looks again where a link to a package leads. */
   remembersLinks?: boolean;
   /** For a server that has a way of its own to say what is wrong in an open file. */
@@ -192,6 +194,7 @@ export function findServerCommand(
       args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"],
       settings: () => TYPESCRIPT_SETTINGS,
       knownFiles: filesOfProjects,
+      losesExports: true,
     };
   }
   const isPython = language === "python";

@@ -31,7 +31,7 @@ async function mayGoAlone(way: Way, own: TextDocument, others: TextDocument[]): 
 const mayLeaveSome = (name = "") =>
   confirmAction({
     title: `Rename “${name}” only in part of the files?`,
-    message: `Too many files outside this project hold “${name}” to look into all of them. Some may keep the old name.`,
+    message: `Not all files that hold “${name}” can be checked for it. Some may keep the old name.`,
     confirmLabel: "Rename Anyway",
   });
 

@@ -37,6 +37,13 @@ const manifestsIn = (packages: string) =>
     )
     .map((name) => path.join(packages, name, "package.json"));
 
+/**
+ * Such as a library that is installed in place. A language's own can lie in a repository, too, where somebody has cloned
+ * its installer, but it has the installed packages beside it.
+ */
+const isUnderWork = (folder: string) =>
+  existsSync(path.join(repositoryOf(folder), ".git")) && !existsSync(path.join(folder, "site-packages"));
+
 /** The folder that holds what a pattern names, and whether that may lie anywhere in it. */
 function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: boolean } {
   const isRelative = typeof pattern !== "string";
@@ -50,7 +57,7 @@ function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: 
   // Some servers name a folder with all other projects in it, for which no system has room.
   const repository = repositoryOf(root);
   if (isInside(folder, repository)) return { folder: repository, isDeep: true };
-  return { folder, isDeep: isInside(repository, folder) };
+  return { folder, isDeep: isInside(repository, folder) || isUnderWork(folder) };
 }
 
 export interface FileWatch {

@@ -20,6 +20,7 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
+import { watchFiles } from "./fileChanges.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
@@ -635,6 +636,33 @@ test.each([
   } finally {
     await servers.stopAll();
   }
+});
+
+test("a server that names a library from another repository hears of all that changes in it", async () => {
+  const [project, library, language] = ["importing", "installed-in-place", "language"].map((name) =>
+    path.join(folders.base, name),
+  ) as [string, string, string];
+  const modules = [library, language].map((folder) => path.join(folder, "lamps/oil.py"));
+  mkdirSync(project);
+  mkdirSync(path.join(language, "site-packages"), { recursive: true });
+  for (const file of modules) {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, "price = 1\n");
+  }
+  for (const folder of [library, language]) git(folder, "init", "-q");
+  const heard = new Set<string>();
+  const watched = watchFiles(project, (changes) => {
+    for (const { uri } of changes) heard.add(uri);
+  });
+  onTestFinished(() => watched.stop());
+  watched.add([library, language].map((folder) => ({ baseUri: pathToFileURL(folder).href, pattern: "**" })));
+  let price = 1;
+  const change = () => {
+    price += 1;
+    for (const file of modules) writeFileSync(file, `price = ${price}\n`);
+    return [...heard];
+  };
+  await expect.poll(change).toEqual([pathToFileURL(modules[0] ?? "").href]);
 });
 
 test.each([

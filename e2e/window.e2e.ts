@@ -151,6 +151,31 @@ it("lets go of a caret whose text or field is gone, and of nothing else", async 
   await page.$eval("#trial", (trial) => trial.remove());
 });
 
+it("leaves the caret in the next field, however late the browser tells of it", async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    const [before, next] = [document.createElement("input"), document.createElement("input")];
+    next.id = "next";
+    document.body.append(before, next);
+    before.focus();
+  });
+  await nextFrame(page);
+  await page.evaluate(() => {
+    addEventListener("selectionchange", (event) => event.stopImmediatePropagation(), {
+      capture: true,
+      once: true,
+    });
+    const next = document.querySelector<HTMLElement>("#next");
+    next?.previousElementSibling?.remove();
+    next?.focus();
+  });
+  await nextFrame(page);
+  await nextFrame(page);
+  // Without it, what the user types is lost.
+  expect(await page.evaluate(() => getSelection()?.type)).toBe("Caret");
+  await page.$eval("#next", (field) => field.remove());
+});
+
 it("takes commands of the menu bar", async () => {
   const { page } = app;
   await page.locator('aria/File[role="menuitem"]').click();

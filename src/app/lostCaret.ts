@@ -14,18 +14,20 @@ export function dropLostCarets(): void {
   const dropWhenLost = () => {
     if (!place || place.checkVisibility()) return;
     const selection = getSelection();
-    if (selection?.type !== "Range") selection?.removeAllRanges();
+    // The event that tells of a caret elsewhere may be late. Without one, a field loses what is typed.
+    const isElsewhere = selection?.type === "Range" || fieldInUse()?.checkVisibility();
+    if (!isElsewhere) selection?.removeAllRanges();
     follow();
   };
-  // The event that tells of a caret elsewhere comes first.
   const watcher = new ResizeObserver(() => setTimeout(dropWhenLost));
   document.addEventListener("selectionchange", follow);
 }
 
+const fieldInUse = () => document.activeElement?.closest("input, textarea, [contenteditable]");
+
 /** The field or the block of text, whose size ends with it. */
 function placeOfCaret(): Element | null {
-  const field = document.activeElement?.closest("input, textarea, [contenteditable]");
-  const node = field ?? getSelection()?.anchorNode;
+  const node = fieldInUse() ?? getSelection()?.anchorNode;
   let element = node instanceof Element ? node : (node?.parentElement ?? null);
   while (element?.clientWidth === 0) element = element.parentElement;
   return element;

@@ -37,8 +37,10 @@ export function TerminalArea({ shown }: { shown: boolean }) {
     if (!(await mayCloseTool(nameOfTerminal(id)))) return;
     closeTerminal(id);
     const { list, active } = getTerminals();
-    if (list.length === 0) setEditorPanes({ terminal: false, terminalAsked: false });
-    else goOnInTool(nameOfTerminal(active));
+    const areLeft = list.length > 0;
+    // The next one takes the keys when it is on the screen; one that was there already takes them now.
+    setEditorPanes({ terminal: areLeft, terminalAsked: areLeft });
+    if (areLeft) goOnInTool(nameOfTerminal(active));
   };
   const choose = (id: number) => {
     showTerminal(id);

@@ -645,6 +645,19 @@ it("types in the terminal that the user turns to", async () => {
   await keys("Control", "`");
 });
 
+it("leaves the keys in the terminal while the desktop makes the window smaller than it can be", async () => {
+  const { page } = app;
+  const height = 800;
+  await page.setViewport({ width: 1280, height });
+  await openTerminal();
+  await page.setViewport({ width: 700, height });
+  await page.setViewport({ width: 880, height });
+  await type("echo st''ill\n");
+  await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(still)");
+  await page.setViewport(null);
+  await keys("Control", "`");
+});
+
 it("asks before a command ends with the page", async () => {
   const { page } = app;
   await openTerminal();

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { leaveField } from "../app/leaveField.ts";
 import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
-import { NARROW, useMatch } from "../app/useMatch.ts";
+import { useNarrow } from "../app/useMatch.ts";
 import { useStored } from "../app/useStored.ts";
 import { setMarketplaceFilter } from "../connect/openConnect.ts";
 import {
@@ -79,7 +79,7 @@ export function useFrame(options: FrameOptions): Frame {
     [now],
   );
   const tiles = useStored(tilesStore.subscribe, tilesStore.get);
-  const isNarrow = useMatch(NARROW);
+  const isNarrow = useNarrow();
   const [openedNarrow, setOpenedNarrow] = useState(false);
   const chosen = useStored(navCollapsed.subscribe, navCollapsed.get);
   const collapsed = isNarrow ? !openedNarrow : chosen;

@@ -1,7 +1,7 @@
 import { memo, useMemo, useRef, useState } from "react";
 import { hasLastingFailure } from "../../agents/session/record.ts";
 import { Spoken } from "../../app/controls/Spoken.tsx";
-import { LOW, useMatch } from "../../app/useMatch.ts";
+import { useLow } from "../../app/useMatch.ts";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
 import { CloudSessionChanges } from "../cloudRun/CloudSessionChanges.tsx";
 import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
@@ -57,7 +57,7 @@ export function AgentThreadView(given: AgentThreadProps) {
   const allow = useAllowKey(model.request, actions);
   const answer = useTypedAnswer(model.question, actions);
   useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
-  const isLow = useMatch(LOW);
+  const isLow = useLow();
   const results = (
     <>
       {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}

@@ -3,7 +3,7 @@ import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { useFocusBack } from "../../app/useFocusBack.ts";
-import { NARROW, useMatch } from "../../app/useMatch.ts";
+import { useNarrow } from "../../app/useMatch.ts";
 import { useStored } from "../../app/useStored.ts";
 import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -38,7 +38,7 @@ export function EditorLayout(props: EditorLayoutProps) {
   const [terminalHeight, terminalSplitter] = usePaneSize("terminalH", TERMINAL, -1);
   const refreshKey = useWorkspaceRefresh(shown);
   const { active } = useStored(onEditorViewChange, getEditorView);
-  const isNarrow = useMatch(NARROW);
+  const isNarrow = useNarrow();
   useEffect(() => fitPanes(isNarrow), [isNarrow]);
   const face = useRef<HTMLDivElement>(null);
   useComeBack(face, shown, enterShownFile);

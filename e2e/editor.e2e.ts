@@ -677,6 +677,46 @@ it("asks before a command ends with the page", async () => {
   await keys("Control", "`");
 });
 
+it("keeps a shell and its single commands while the other kind is shown", async () => {
+  const { page } = app;
+  await openTerminal();
+  await type("echo ha''lf");
+  await press("Commands", "radio");
+  await page.waitForSelector(".term-input input:focus");
+  await type("echo one");
+  await press("Shell", "radio");
+  await inShell();
+  await type("way\n");
+  await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(halfway)");
+  await press("Commands", "radio");
+  const command = await page.waitForSelector(".term-input input:focus");
+  expect(await command?.evaluate((field) => (field as HTMLInputElement).value)).toBe("echo one");
+  await press("Shell", "radio");
+  await inShell();
+  await keys("Control", "`");
+});
+
+it("leaves the keys where the user has gone while a single command ran", async () => {
+  const { page } = app;
+  await openTerminal();
+  await press("Commands", "radio");
+  await page.waitForSelector(".term-input input:focus");
+  await keys("Control", "a");
+  await type("sleep 2\n");
+  await press("Allow");
+  await page.waitForSelector(".term-input input:disabled");
+  await inComposer();
+  await page.waitForSelector(".term-input input:enabled");
+  await type("Light it");
+  const goal = ".composer textarea:focus";
+  expect(await page.$eval(goal, (field) => (field as HTMLTextAreaElement).value)).toBe("Light it");
+  await keys("Control", "a");
+  await keys("Backspace");
+  await press("Shell", "radio");
+  await inShell();
+  await keys("Control", "`");
+});
+
 it("opens a file by a double click, whatever waits to be saved", async () => {
   const { page } = app;
   await saveByHand(page);

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
+import { isFocusLost } from "../../app/lostFocus.ts";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { useStored } from "../../app/useStored.ts";
 import { parseAnsi } from "../../lib/ansi/parseAnsi.ts";
@@ -60,11 +61,13 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     body.current?.scrollTo({ top: body.current.scrollHeight });
   }, [lines]);
   useEffect(() => {
-    if (!running) return input.current?.focus();
+    if (!running) return;
     const forget = guardPageCommand(running.command);
     return () => {
       forget();
       running.stop.abort();
+      // The field was switched off meanwhile. Whoever has turned to something else goes on there.
+      if (isFocusLost()) input.current?.focus();
     };
   }, [running]);
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { confirmAction, showError } from "../../app/notices/notices.ts";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
@@ -11,7 +11,7 @@ import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { parseSshTarget, type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { formerTerminal, isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { goOnInTool, guardTool, mayCloseTool } from "../closing.ts";
+import { goOnInTool, guardTool } from "../closing.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
 import { ShellInFolder } from "./ShellInFolder.tsx";
@@ -70,39 +70,44 @@ async function mayStop(commands: readonly string[]): Promise<boolean> {
 
 /**
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
- * watch over. A plain browser has the line only.
+ * watch over. Each goes on while the other one is shown. A plain browser has the line only.
  */
 export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
-  const [{ chosen, isByUser }, setChoice] = useState(() => ({
-    chosen: formerTerminal(name) ? "shell" : modeStore.get(),
-    isByUser: false,
-  }));
+  const [mode, setMode] = useState<Mode>(() => {
+    if (!isPtyAvailable()) return "commands";
+    return target || formerTerminal(name) ? "shell" : modeStore.get();
+  });
+  const [opened, setOpened] = useState<readonly Mode[]>([mode]);
   const [describing, setDescribing] = useState(false);
   const [program] = useState((): TerminalProgram => {
     const folder = cwd ?? getWorkspaceRoot();
     return { ...programFor(target, folder), id: name, tab: { cwd: folder, ssh: target } };
   });
   const folder = target ? "" : program.tab.cwd;
-  const handle = useRef<TerminalHandle>(null);
-  const mode = !isPtyAvailable() ? "commands" : target ? "shell" : chosen;
+  const shell = useRef<TerminalHandle>(null);
+  const commands = useRef<TerminalHandle>(null);
+  const handle = mode === "shell" ? shell : commands;
   useEffect(() => {
     if (shown) handle.current?.focus();
-  }, [shown]);
+  }, [shown, handle]);
 
   useEffect(
     () =>
       guardTool(name, {
-        mayClose: async () => mayStop((await handle.current?.running()) ?? []),
+        async mayClose() {
+          const running = [shell, commands].map(async ({ current }) => (await current?.running()) ?? []);
+          return mayStop((await Promise.all(running)).flat());
+        },
         focus: () => handle.current?.focus(),
       }),
-    [name],
+    [name, handle],
   );
 
-  const choose = async (next: Mode) => {
-    if (next === mode) return goOnInTool(name);
-    if (!(await mayCloseTool(name))) return;
-    modeStore.set(next);
-    setChoice({ chosen: next, isByUser: true });
+  const choose = (next: Mode) => {
+    if (next !== mode) modeStore.set(next);
+    setMode(next);
+    if (!opened.includes(next)) setOpened([...opened, next]);
+    goOnInTool(name);
   };
   const stopDescribing = () => {
     setDescribing(false);
@@ -126,7 +131,7 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
             {mode === "shell" && " · interactive"}
           </span>
         ) : (
-          <ModeChoice mode={mode} onChoose={(next) => void choose(next).catch(showError)} />
+          <ModeChoice mode={mode} onChoose={choose} />
         )}
         <span className="term-tools">
           <IconButton
@@ -146,16 +151,21 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
           onClose={stopDescribing}
         />
       )}
-      {mode === "shell" ? (
-        <ShellInFolder
-          ref={handle}
-          folder={folder}
-          program={program}
-          takesFocus={shown || isByUser}
-          openLink={openWebLink}
-        />
-      ) : (
-        <CommandTerminal ref={handle} target={target} root={cwd} onPreview={onPreview} />
+      {opened.includes("shell") && (
+        <div className="term-kind" hidden={mode !== "shell"}>
+          <ShellInFolder
+            ref={shell}
+            folder={folder}
+            program={program}
+            takesFocus={shown || opened.length > 1}
+            openLink={openWebLink}
+          />
+        </div>
+      )}
+      {opened.includes("commands") && (
+        <div className="term-kind" hidden={mode !== "commands"}>
+          <CommandTerminal ref={commands} target={target} root={cwd} onPreview={onPreview} />
+        </div>
       )}
     </section>
   );

@@ -712,6 +712,10 @@ it("leaves the keys where the user has gone while a single command ran", async (
   expect(await page.$eval(goal, (field) => (field as HTMLTextAreaElement).value)).toBe("Light it");
   await keys("Control", "a");
   await keys("Backspace");
+  await press("Ask", "tab");
+  await page.waitForSelector('[aria-label="Question"]:focus');
+  await press("Agent", "tab");
+  await page.waitForSelector(goal);
   await press("Shell", "radio");
   await inShell();
   await keys("Control", "`");

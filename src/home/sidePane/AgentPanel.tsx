@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { startCodebaseIndexer } from "../../services/codebaseIndex/indexer.ts";
 import { AgentsHome } from "../AgentsHome.tsx";
@@ -18,6 +19,7 @@ interface AgentPanelProps extends WindowTools {
   cloudRun?: ReactNode;
 }
 
+const WRITING_FIELD = ".apanel-body:not([hidden]) .composer textarea";
 const NO_PANES: readonly string[] = [];
 
 /** Agents beside the code: one at work, or questions answered about what is open. */
@@ -32,8 +34,13 @@ export function AgentPanel(props: AgentPanelProps) {
     setLastSession(sessionId);
     setMode("agent");
   }
+  const panel = useRef<HTMLElement>(null);
+  const choose = (next: typeof mode) => {
+    setMode(next);
+    focusNextFrame(() => panel.current?.querySelector<HTMLElement>(WRITING_FIELD)?.focus());
+  };
   return (
-    <section className="apanel" aria-label="Agent">
+    <section ref={panel} className="apanel" aria-label="Agent">
       <header className="apanel-head">
         <div role="tablist" aria-label="Mode">
           {(["agent", "ask"] as const).map((id) => (
@@ -43,7 +50,7 @@ export function AgentPanel(props: AgentPanelProps) {
               role="tab"
               aria-selected={mode === id}
               className={mode === id ? "is-active" : ""}
-              onClick={() => setMode(id)}
+              onClick={() => choose(id)}
             >
               {id === "agent" ? "Agent" : "Ask"}
             </button>

@@ -16,10 +16,19 @@ interface RunningServer {
   /** What the project brings along. */
   runsProject: boolean;
   isInstalled(): boolean;
+  /** For those that would be better, but can't work as they are installed. */
+  standsInFor: Failure[];
   idle: NodeJS.Timeout;
 }
 
-const idOf = (root: string, { command, args }: ServerCommand) => [root, command, ...args].join("\0");
+/** A program that has ended before it could answer anything, as a mere placeholder does. */
+interface Failure {
+  at: number;
+  isInstalled(): boolean;
+}
+
+const idOf = (root: string, { command, args, parts = "" }: ServerCommand) =>
+  [root, command, parts, ...args].join("\0");
 
 /**
  * Whether the program is still the one that was there at first. Package managers replace it also by the same version, and
@@ -42,8 +51,7 @@ export class LanguageServers {
   readonly #folder: string;
   readonly #isOwn: (root: string) => Promise<boolean>;
   readonly #running = new Map<string, RunningServer>();
-  /** When a program has ended before it could answer anything, as a mere placeholder does. */
-  readonly #failedAt = new Map<string, number>();
+  readonly #failures = new Map<string, Failure>();
   readonly #news = createListeners<string>();
 
   /**
@@ -65,15 +73,20 @@ export class LanguageServers {
     return this.#find(language, root, isTrusted, partOf(language, file, root)) !== null;
   }
 
-  #find(language: string, root: string, isTrusted: boolean, part = root): ServerCommand | null {
-    return findServerCommand(
-      language,
-      root,
-      isTrusted,
-      this.#folder,
-      (found) => Date.now() - (this.#failedAt.get(idOf(root, found)) ?? 0) > TRY_AGAIN_MS,
-      part,
-    );
+  #find(
+    language: string,
+    root: string,
+    isTrusted: boolean,
+    part = root,
+    passedOver: Failure[] = [],
+  ): ServerCommand | null {
+    const canServe = (found: ServerCommand) => {
+      const failure = this.#failures.get(idOf(root, found));
+      if (!failure?.isInstalled() || Date.now() - failure.at > TRY_AGAIN_MS) return true;
+      passedOver.push(failure);
+      return false;
+    };
+    return findServerCommand(language, root, isTrusted, this.#folder, canServe, part);
   }
 
   /** Of the project's own compiler, where there is one. */
@@ -94,7 +107,8 @@ export class LanguageServers {
     // Each part may have installed the same one for itself.
     const key = [language, runsProject, root, part, folder, compiler?.version].join("\0");
     const known = this.#running.get(key);
-    if (known?.isInstalled() && !known.server.isOutdated) {
+    const isBest = known?.standsInFor.every((better) => better.isInstalled());
+    if (known?.isInstalled() && isBest && !known.server.isOutdated) {
       known.idle.refresh();
       return known.server;
     }
@@ -102,26 +116,31 @@ export class LanguageServers {
       this.#forget(key);
       void known.server.stop();
     }
-    const found = this.#find(language, root, isTrusted, compiler?.folder ?? part);
+    const standsInFor: Failure[] = [];
+    const found = this.#find(language, root, isTrusted, compiler?.folder ?? part, standsInFor);
     if (!found) return null;
     const isInstalled = followInstallation(found);
+    let mayRead = true;
     const events = {
       onEnd: (hasServed: boolean) => {
         if (this.#running.get(key)?.server !== server) return;
         this.#forget(key);
         if (hasServed) return;
-        this.#failedAt.set(idOf(root, found), Date.now());
+        if (mayRead) this.#failures.set(idOf(root, found), { at: Date.now(), isInstalled });
         this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
-      mayRead: async () => !runsProject || this.#isOwn(root),
+      mayRead: async () => {
+        mayRead = !runsProject || (await this.#isOwn(root));
+        return mayRead;
+      },
     };
     const server = new LanguageServer(language, found, folder, events, root);
     const idle = setTimeout(() => {
       this.#forget(key);
       void server.stop();
     }, IDLE_MS).unref();
-    this.#running.set(key, { server, root, runsProject, isInstalled, idle });
+    this.#running.set(key, { server, root, runsProject, isInstalled, standsInFor, idle });
     return server;
   }
 

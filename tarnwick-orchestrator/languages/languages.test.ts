@@ -870,6 +870,42 @@ test("the project's compiler knows its own libraries after they were installed a
   }
 });
 
+test("the project's compiler checks again after it was replaced or refused while it started", async () => {
+  const project = projectWithCompiler("interrupted");
+  const compiler = path.join(project, "node_modules/typescript");
+  const source = realpathSync(compiler);
+  const install = () => cpSync(source, compiler, { recursive: true });
+  rmSync(compiler);
+  install();
+  const place = {
+    file: path.join(project, "lamp.ts"),
+    text: 'import "./lamp.css";\n',
+    line: 0,
+    character: 0,
+  };
+  writeFileSync(place.file, place.text);
+  writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "module": "esnext" } }');
+  let isOwn = true;
+  const servers = new LanguageServers(made(), async () => isOwn);
+  onTestFinished(() => servers.stopAll());
+  const diagnose = () => servers.get("typescript", project, true)?.diagnostics(place);
+  // The application's own misses the style sheet.
+  const codes = async () => (await diagnose()?.catch(() => null))?.map(({ code }) => code);
+
+  const interrupted = diagnose();
+  rmSync(compiler, { recursive: true });
+  await expect(interrupted).rejects.toThrow();
+  await expect.poll(codes).toEqual([2882]);
+  install();
+  expect(await codes()).toEqual([]);
+
+  await servers.stopAll();
+  isOwn = false;
+  await expect(diagnose()).rejects.toThrow();
+  isOwn = true;
+  await expect.poll(codes).toEqual([]);
+});
+
 test("the project's compiler follows the project's file however often git replaces it", async () => {
   const project = projectWithCompiler("replaced");
   const write = (name: string, text: string) => writeFileSync(path.join(project, name), text);

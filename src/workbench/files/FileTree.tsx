@@ -33,6 +33,9 @@ interface FileTreeProps extends FileExplorerProps {
 
 const ROW_HEIGHT = 24;
 
+/** JavaScript's and Python's packages. */
+const LIBRARY = /(^|\/)(node_modules|site-packages)\//;
+
 export function FileTree(props: FileTreeProps) {
   const { roots, activePath, activeFileRoot, refreshKey, statusOf, onOpen, onOpenFolder, onRemoveFolder } =
     props;
@@ -66,7 +69,7 @@ export function FileTree(props: FileTreeProps) {
   useEffect(() => {
     const { root, path } = placeOfKey(activeKey);
     // A look into a library is no reason to unfold all of them.
-    if (activeKey && isInTree && !/(^|\/)node_modules\//.test(path)) unfold({ root, path: parentPath(path) });
+    if (activeKey && isInTree && !LIBRARY.test(path)) unfold({ root, path: parentPath(path) });
   }, [activeKey, isInTree, unfold]);
   const activeIndex = rows.findIndex(({ key }) => key === activeKey);
   useEffect(() => {

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { render, screen, waitFor } from "@testing-library/react";
@@ -31,19 +31,20 @@ afterAll(async () => {
   folders.remove();
 });
 
-function showFiles() {
-  const nothing = () => {};
-  render(
-    <FileExplorer
-      roots={[{ root: folders.root, name: "shop" }]}
-      onOpen={nothing}
-      onOpenFolder={nothing}
-      onAddFolder={nothing}
-      onRemoveFolder={nothing}
-      onOpenTerminal={nothing}
-    />,
-  );
-}
+const nothing = () => {};
+const explorer = (activePath?: string) => (
+  <FileExplorer
+    activePath={activePath}
+    activeFileRoot={folders.root}
+    roots={[{ root: folders.root, name: "shop" }]}
+    onOpen={nothing}
+    onOpenFolder={nothing}
+    onAddFolder={nothing}
+    onRemoveFolder={nothing}
+    onOpenTerminal={nothing}
+  />
+);
+const showFiles = (activePath?: string) => render(explorer(activePath));
 
 test("keys mean the file that was just renamed, before anybody has looked at the folder again", async () => {
   const { root } = folders;
@@ -65,4 +66,17 @@ test("says why a link to a folder elsewhere can't be unfolded", async () => {
   showFiles();
   await userEvent.click(await screen.findByText("link"));
   await screen.findByText("This folder can’t be read. It lies outside the open folders.");
+});
+
+test("shows where an open file lies, unless that is a library", async () => {
+  const [library, own] = [".venv/lib/python3.13/site-packages/glow.py", "src/lamps/lamp.py"];
+  for (const file of [library, own]) {
+    mkdirSync(path.join(folders.root, path.dirname(file)), { recursive: true });
+    writeFileSync(path.join(folders.root, file), "");
+  }
+  const { rerender } = showFiles(library);
+  await screen.findByText(".venv");
+  rerender(explorer(own));
+  await screen.findByText("lamp.py");
+  expect(screen.queryByText("lib")).toBeNull();
 });

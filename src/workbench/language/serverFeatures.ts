@@ -1,25 +1,23 @@
 /** Hovers, definitions and renames in the code editor, answered by language servers. */
 
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { openDocument } from "../../app/documents/documents.ts";
-import { placeOfFile } from "../../app/documents/filePlaces.ts";
-import { fileOfUri, uriOfFile } from "../../app/documents/modelAddress.ts";
+import { fileOfUri } from "../../app/documents/modelAddress.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
+import { findDefinitions } from "./definitions.ts";
 import { openerOf } from "./openers.ts";
-import { lspPlace } from "./places.ts";
+import { lspPlaceInProject } from "./places.ts";
 import { nameAt, rename } from "./rename.ts";
 import { withoutPictures } from "./strangersText.ts";
-import { findSymbolDefinition } from "./symbolIndex.ts";
 
 export function registerServerFeatures(monaco: CodeEditor): void {
-  const { languages, Uri, editor } = monaco;
+  const { languages, editor } = monaco;
 
   languages.registerHoverProvider(SERVED_LANGUAGES, {
     async provideHover(model, position) {
-      const place = await lspPlace(model, position);
+      const place = await lspPlaceInProject(model, position);
       const contents = place && (await lspHover(place));
       if (!contents) return null;
       return { contents: [{ value: isTrustedRoot(place.root) ? contents : withoutPictures(contents) }] };
@@ -27,31 +25,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
   });
 
   languages.registerDefinitionProvider("*", {
-    async provideDefinition(model, position) {
-      const place = await lspPlace(model, position);
-      if (!place) return null;
-      const at = async (path: string, lineNumber: number, column = 1) => {
-        const file = path ? placeOfFile(path, place.root) : null;
-        const uri = file ? uriOfFile(Uri, file) : model.uri;
-        // "Peek" shows only texts that are there already.
-        if (file && !editor.getModel(uri)) await openDocument(file).catch(() => {});
-        return {
-          uri,
-          range: {
-            startLineNumber: lineNumber,
-            endLineNumber: lineNumber,
-            startColumn: column,
-            endColumn: column,
-          },
-        };
-      };
-      const found = await lspDefinition(place);
-      if (found.length > 0)
-        return Promise.all(found.map(({ path, line, character }) => at(path, line + 1, character + 1)));
-      const word = model.getWordAtPosition(position)?.word;
-      const symbol = word && (await findSymbolDefinition(word, place.path));
-      return symbol ? at(symbol.path, symbol.lineNo) : null;
-    },
+    provideDefinition: (model, position) => findDefinitions(monaco, model, position),
   });
   editor.registerEditorOpener({
     openCodeEditor(source, resource, at) {

@@ -4,6 +4,7 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { showToast } from "../../app/notices/notices.ts";
 import { findLanguageGap } from "../../services/orchestrator/languageServers.ts";
 import { onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
+import { howToMend, languageName } from "../language/languageGaps.ts";
 
 const LOOK_AGAIN_MS = 5000;
 const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own may run";
@@ -37,14 +38,10 @@ interface LanguageGapChipProps {
 /** What is missing for the file to be checked as its project is, with the way to mend it. */
 export function LanguageGapChip({ gap, language, root }: LanguageGapChipProps) {
   if (!gap) return null;
-  const name = gap.version
-    ? `TypeScript ${gap.version}`
-    : language.charAt(0).toUpperCase() + language.slice(1);
+  const name = gap.version ? `TypeScript ${gap.version}` : languageName(language);
   const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: ${gap.missing} is missing`;
   const mend = () =>
-    gap.isUntrusted
-      ? void letProgramsStart(root)
-      : void showToast(`Install ${gap.missing}, so that errors, definitions and renaming work for ${name}.`);
+    gap.isUntrusted ? void letProgramsStart(root) : void showToast(howToMend(gap.missing, name));
   return (
     <button
       type="button"

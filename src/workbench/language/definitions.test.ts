@@ -8,6 +8,7 @@ import { openDocument } from "../../app/documents/documents.ts";
 import type { LspPlace } from "../../services/orchestrator/languageServers.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { findDefinitions } from "./definitions.ts";
+import { rename } from "./rename.ts";
 
 const { folder: root } = await openTestWorkspace();
 const library = mkdtempSync(path.join(tmpdir(), "library-"));
@@ -39,4 +40,7 @@ it("leads on from a library's text outside the open folders", async () => {
   const at = { lineNumber: 2, column: 20 };
   const next = await findDefinitions(monaco, other.model, at);
   expect([next].flat()).toMatchObject([{ uri: { path: print }, range: { startLineNumber: 1 } }]);
+  await expect(rename(monaco, other.model, at as never, "press")).rejects.toThrow("can’t be changed here");
+  const own = rename(monaco, model, { lineNumber: 1, column: 6 } as never, "Print");
+  await expect(own).rejects.toThrow("Go: not trusted");
 });

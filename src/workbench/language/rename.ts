@@ -5,9 +5,10 @@ import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { lspRename } from "../../services/orchestrator/languageServers.ts";
+import { findLanguageGap, type LspPlace, lspRename } from "../../services/orchestrator/languageServers.ts";
 import { isNoText } from "../../services/orchestrator/workspace.ts";
-import { editorRange, lspPlace } from "./places.ts";
+import { howToMend, languageName } from "./languageGaps.ts";
+import { editorRange, isLibrary, lspPlace } from "./places.ts";
 import { changeTogether, type Way } from "./undoTogether.ts";
 
 /** The texts of the last renaming stay open, so that it can be taken back in all of them. */
@@ -45,6 +46,17 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
 }
 
 const FIXED_NAME = "This name can’t be changed here.";
+
+async function whyFixed(model: editor.ITextModel, place: LspPlace | null): Promise<string> {
+  const gap = place && !isLibrary(model) && (await findLanguageGap(place.language, place));
+  // Another compiler than the project's own has answered.
+  if (!gap || gap.version) return FIXED_NAME;
+  const name = languageName(place.language);
+  return gap.isUntrusted
+    ? `Trust the folder first: click “${name}: not trusted” below the text.`
+    : howToMend(gap.missing, name);
+}
+
 /** In all languages that have a server; some mark certain names in front. */
 const NAME = /^(?:r?#)?[\p{ID_Start}$_][\p{ID_Continue}$]*$/u;
 const MARK = /(?:\br)?#$/;
@@ -74,7 +86,7 @@ export async function rename(
   // What the user saves by hand goes along with the question.
   if (place) await saveOpenFiles(place.root);
   const found = place && (await lspRename(place, newName));
-  if (!place || !found?.files.length) throw new Error(FIXED_NAME);
+  if (!place || !found?.files.length) throw new Error(await whyFixed(model, place));
   const { files, isPartial, namesFile } = found;
   if (namesFile)
     throw new Error(

@@ -242,6 +242,9 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
   await page.keyboard.press("s");
   await page.keyboard.up("Control");
   await expect.poll(() => readFile(file, "utf8")).toBe(`// Still.\n// Bright.\n// Mine.\n${LAMP}`);
+  // And so does who comes back to the tab.
+  await page.locator('.dock-tab.is-active [role="tab"]').click();
+  await page.waitForSelector(`${shown} .monaco-editor.focused`);
 });
 
 it("shows a page of a development server with its console, and hands picked elements to the composer", async () => {

@@ -159,7 +159,14 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
   const [firstPage] = useState(() => ({ url: getBrowserUrl() }));
   switch (tab.tool) {
     case "editor":
-      return <DockFileEditor request={tab.file} shown={shown} onOpenInEditor={onOpenInEditor} />;
+      return (
+        <DockFileEditor
+          name={dockTabName(tab)}
+          request={tab.file}
+          shown={shown}
+          onOpenInEditor={onOpenInEditor}
+        />
+      );
     case "browser":
       return (
         <BrowserPane

@@ -1,3 +1,4 @@
+import type { editor } from "monaco-editor";
 import { useEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
@@ -9,6 +10,7 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+import { guardTool } from "../closing.ts";
 import { addDockTab } from "../dock/dockTabs.ts";
 import { DockFileTab } from "./DockFileTab.tsx";
 import { EditorSide } from "./EditorSide.tsx";
@@ -21,6 +23,8 @@ import { useRepositories } from "./useRepositories.ts";
 import "./dockFileEditor.css";
 
 interface DockFileEditorProps {
+  /** Tells its tab from all others of the window. */
+  name: string;
   /** What the editor was asked to show last. */
   request: FileRequest | undefined;
   /** On the screen. */
@@ -33,7 +37,7 @@ const SIDE_WIDTH = { min: 150, def: 220, max: 520 };
 const ROOM_FOR_TREE = 440;
 
 /** Browses the open folders and edits one file at a time. */
-export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEditorProps) {
+export function DockFileEditor({ name, request, shown, onOpenInEditor }: DockFileEditorProps) {
   const history = useFileHistory();
   const { file } = history;
   const frame = useRef<HTMLDivElement>(null);
@@ -53,6 +57,12 @@ export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEdito
     open({ ...place, reveal: revealAt(line, column) });
   };
   const latest = useLatest({ openRequested, close: history.close });
+  const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
+  useEffect(
+    // What was typed outlives the tab.
+    () => guardTool(name, { mayClose: async () => true, focus: () => widget?.focus() }),
+    [name, widget],
+  );
 
   useEffect(() => {
     if (request) latest.current.openRequested(request);
@@ -133,6 +143,7 @@ export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEdito
               shown={shown}
               refreshKey={refreshKey}
               inRepository={repositoryOf(file.root).isRepo}
+              onWidget={setWidget}
               head={(saving) => (
                 <DockFileTab
                   path={file.path}

@@ -89,7 +89,7 @@ const site = createServer(({ url, method }, response) => {
   if (url === "/prices")
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
       </button><script>const load = async () => (await fetch("/more")).json(); load()</script><script src="/built.js"></script>`);
-  if (url === "/search") return void response.end("<input autofocus>");
+  if (url === "/search") return void response.end('<input placeholder="Lamps" autofocus>');
   if (url === "/never") {
     isAwaited = true;
     return;
@@ -631,6 +631,10 @@ it("gives the keys to a page of another host, and there to the field that asks f
 it("asks before a form is sent again, and nothing for a page that was told to stop", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+    await page.click(`${shown} [aria-label="Reload"]`);
+    await frame.waitForSelector("input:focus:placeholder-shown");
+    await page.keyboard.type("bulb");
+    expect(await frame.$eval("input", (field) => field.value)).toBe("bulb");
   await frame?.evaluate(() => {
     document.body.innerHTML = '<form method="post" action="/order"><button>Order</button></form>';
   });

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
@@ -179,6 +179,11 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     }
     if (event.key === "Escape") setTyped(shownUrl);
   };
+  /** As in any browser the next key is the page's, unless the button itself was pressed by one. */
+  const thenPage = (lead: () => void) => (event: MouseEvent) => {
+    lead();
+    if (event.detail > 0) frame.current?.focus();
+  };
   const onPaneKey = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
     if (event.key.toLowerCase() !== "l") return;
@@ -193,17 +198,22 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
           icon="chevron-left"
           label="Back"
           disabled={history.index === 0}
-          onClick={() => void step(-1)}
+          onClick={thenPage(() => void step(-1))}
         />
-        <IconButton icon="chevron-right" label="Forward" disabled={!canGoOn} onClick={() => void step(1)} />
-        <IconButton icon="refresh" label="Reload" onClick={reload} />
+        <IconButton
+          icon="chevron-right"
+          label="Forward"
+          disabled={!canGoOn}
+          onClick={thenPage(() => void step(1))}
+        />
+        <IconButton icon="refresh" label="Reload" onClick={thenPage(reload)} />
         <AutoRefreshSelect seconds={refreshSeconds} onChange={setRefreshSeconds} />
         <IconButton
           className="is-spare"
           icon="home"
           label="Home"
           tip="Home (local dev server)"
-          onClick={() => visit(BROWSER_HOME)}
+          onClick={thenPage(() => visit(BROWSER_HOME))}
         />
         <div className="browser-address">
           <input

@@ -78,7 +78,7 @@ const site = createServer(({ url, method }, response) => {
   }
   if (url === "/built.js") {
     const map = Buffer.from('{"sources":["stock.ts"],"mappings":"AAMA"}').toString("base64");
-    const code = 'fetch("http://127.0.0.1:1").catch(() => {});';
+    const code = 'fetch("http://127.0.0.1:1").catch((error) => console.log("No stock:", error));';
     return void response.end(`${code}//# sourceMappingURL=data:application/json;base64,${map}`);
   }
   response.setHeader("content-type", "text/html");
@@ -938,7 +938,8 @@ it("tells where an answer wasn't JSON and where none came, and lets a page copy"
   const frame = await openInTab(`http://localhost:${portOf(site)}/prices`);
   await page.locator(`${shown} [aria-label="DevTools"]`).click();
   await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(/is not valid JSON.*\/prices:2:/s);
-  await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(/Failed to fetch.*\/stock\.ts:7:1/s);
+  for (const told of [/No stock: [^—]*\/stock\.ts:7:1/, /— TypeError: Failed to fetch.*\/stock\.ts:7:1/s])
+    await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(told);
   await frame?.locator("button").click();
   await frame?.waitForSelector("::-p-text(Copied)");
 });

@@ -1,4 +1,5 @@
 /** What runs in the pages of the browser pane, and what stands there when no page comes. */
+import { consoleText } from "./consoleText.ts";
 import { framedHostLabel } from "./framedPage.ts";
 import { sourcePlaces } from "./sourcePlaces.ts";
 
@@ -15,6 +16,7 @@ interface PageConfig {
 function recordPage(
   { site: proxied, origins, failure }: PageConfig,
   toSources: ReturnType<typeof sourcePlaces>,
+  toText: typeof consoleText,
 ): void {
   const own = location.origin;
   const site = proxied ?? own;
@@ -29,15 +31,6 @@ function recordPage(
     const whole = new URL(url, document.baseURI).href;
     return `${whole}/`.startsWith(`${site}/`) ? own + whole.slice(site.length) : whole;
   };
-  const text = (value: unknown): string => {
-    if (typeof value === "string") return value;
-    if (value instanceof Error) return value.stack ?? String(value);
-    try {
-      return JSON.stringify(value) ?? String(value);
-    } catch {
-      return String(value);
-    }
-  };
 
   /** Errors whose places are looked up. */
   const unplaced = new Set<() => void>();
@@ -51,7 +44,7 @@ function recordPage(
   const write = (level: string, line: string) => {
     const at = Date.now();
     const tell = (placed: string) => report("console", { level, text: placed }, at);
-    if (level === "error") place(line, tell);
+    if (level === "error" || /\n\s+at /.test(line)) place(line, tell);
     else tell(line.replaceAll(`${own}/`, `${site}/`));
   };
   /** With where it happened, as browsers write it. */
@@ -64,7 +57,7 @@ function recordPage(
     for (const level of ["log", "info", "warn", "error", "debug"] as const) {
       const original = console[level];
       console[level] = (...values: unknown[]) => {
-        write(level, values.map(text).join(" "));
+        write(level, toText(values));
         original.apply(console, values);
       };
     }
@@ -83,7 +76,7 @@ function recordPage(
       true,
     );
     window.addEventListener("unhandledrejection", (event) => {
-      write("error", `Unhandled rejection: ${text(event.reason)}`);
+      write("error", `Unhandled rejection: ${toText([event.reason])}`);
     });
   }
 
@@ -106,7 +99,7 @@ function recordPage(
         return response;
       } catch (error) {
         const ms = Math.round(performance.now() - started);
-        place(text(error), (placed) => note({ status: 0, error: placed, ms }));
+        place(toText([error]), (placed) => note({ status: 0, error: placed, ms }));
         throw error;
       }
     };
@@ -271,7 +264,7 @@ function recordPage(
         const value: unknown = window.eval(script);
         report("result", { id, value });
       } catch (error) {
-        report("result", { id, error: text(error) });
+        report("result", { id, error: toText([error]) });
       }
     });
   }
@@ -292,13 +285,13 @@ const toScriptText = (value: unknown) => JSON.stringify(value).replaceAll("<", "
 
 /** An element for the page's head. */
 export const pageRecorder = (config: PageConfig & { site: string }): string =>
-  `<script>(${recordPage})(${toScriptText(config)}, (${sourcePlaces})())</script>`;
+  `<script>(${recordPage})(${toScriptText(config)}, (${sourcePlaces})(), ${consoleText})</script>`;
 
 /** A script for every frame of the application: it does its work in pages that stand there under their own address. */
 export const frameRecorder = (origins: readonly string[]): string => `{
   const isPage = parent !== self && parent === top && /^https?:$/.test(location.protocol) && origin !== "null";
   if (isPage && !/(^${framedHostLabel("\\w{16}")}|\\.tarnwick)\\.localhost$/.test(location.hostname))
-    (${recordPage})(${toScriptText({ origins })}, (${sourcePlaces})());
+    (${recordPage})(${toScriptText({ origins })}, (${sourcePlaces})(), ${consoleText});
 }`;
 
 const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);

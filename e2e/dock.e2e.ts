@@ -104,6 +104,8 @@ const site = createServer(({ url, method }, response) => {
 const shop = createServer(({ url, headers }, response) => {
   if (url === "/sign-in")
     return void response.writeHead(302, { location: "/", "set-cookie": "user=ada; HttpOnly; Path=/" }).end();
+  if (url === "/sign-out")
+    return void response.writeHead(302, { location: "/", "set-cookie": "user=; Max-Age=0; Path=/" }).end();
   response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY" });
   response.end(`<p>${headers.cookie ?? "nobody"}</p><a href="/more" target="_blank">more</a>
     <iframe src="http://127.0.0.1:${portOf(shop)}"></iframe><script>
@@ -330,11 +332,16 @@ it("lets an application under development work in the pane: sign-in, a second se
   // To the page in the frame, that is another site, which still decides who may hold it.
   await expect.poll(() => frame?.childFrames()[0]?.url()).toMatch(/^chrome-error:/);
   if (!frame) throw new Error("There is no page.");
+  await frame.evaluate(() => localStorage.setItem("basket", "lamp"));
   await pressElement(frame, "a");
   const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"));
   const window = await opened.page();
   expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");
+  expect(await window?.evaluate(() => localStorage.getItem("basket"))).toBe("lamp");
   await window?.close();
+  await fillIn(page, 'aria/Address[role="textbox"]', `http://localhost:${portOf(shop)}/sign-out`);
+  await page.keyboard.press("Enter");
+  await expect.poll(shown).toMatch(/^nobody/);
 });
 
 it("keeps in the pane what sites forbid: to run what somebody has uploaded, to be held by others", async () => {
@@ -624,6 +631,10 @@ it("gives the keys to a page of another host, and there to the field that asks f
     await frame.waitForSelector("input:focus");
     await page.keyboard.type("lamp");
     expect(await frame.$eval("input", (field) => field.value)).toBe("lamp");
+    await page.click(`${shown} [aria-label="Reload"]`);
+    await frame.waitForSelector("input:focus:placeholder-shown");
+    await page.keyboard.type("bulb");
+    expect(await frame.$eval("input", (field) => field.value)).toBe("bulb");
   }
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
@@ -631,10 +642,6 @@ it("gives the keys to a page of another host, and there to the field that asks f
 it("asks before a form is sent again, and nothing for a page that was told to stop", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/`);
-    await page.click(`${shown} [aria-label="Reload"]`);
-    await frame.waitForSelector("input:focus:placeholder-shown");
-    await page.keyboard.type("bulb");
-    expect(await frame.$eval("input", (field) => field.value)).toBe("bulb");
   await frame?.evaluate(() => {
     document.body.innerHTML = '<form method="post" action="/order"><button>Order</button></form>';
   });

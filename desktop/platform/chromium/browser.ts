@@ -47,6 +47,8 @@ export const rootArguments = (): string[] =>
   process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
 const UNUSED_FEATURES = [
+  // A page in a frame would have a storage of its own, which the windows that it opens don't know.
+  "ThirdPartyStoragePartitioning",
   "LocalNetworkAccessChecks",
   "Translate",
   "MediaRouter",

@@ -191,7 +191,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         sameSite: "None",
         // A cookie without a domain goes to this very host only.
         ...(domain.startsWith(".") ? { domain } : { url: `https://${domain}${path}` }),
-        ...(expires >= 0 && { expires }),
+        // -1 lasts as long as the browser. One that is taken back by its age has no number at all.
+        ...(expires !== -1 && { expires: Math.max(expires ?? 0, 0) }),
       })),
     });
 

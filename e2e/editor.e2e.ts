@@ -118,8 +118,9 @@ it("ends a line of prose with the word as it was typed, unless another is chosen
   await keys("Enter");
   await type("Lighth");
   await offeredFor("Lighth");
-  await keys("ArrowDown");
-  await app.page.waitForSelector(".suggest-widget.visible .monaco-list-row.focused");
+  // A slow search for words finds the typed one, too.
+  const chosen = ".suggest-widget.visible .monaco-list-row.focused ::-p-text(Lighthouse)";
+  while (!(await app.page.$(chosen))) await keys("ArrowDown");
   await keys("Enter");
   await keys("Control", "s");
   await soon(() => readFile(readme, "utf8")).toBe("# Lighthouse\n\nLight\nLighthouse\n");

@@ -193,6 +193,23 @@ it("takes theirs, whatever save is under way", async () => {
   }
 });
 
+it("takes theirs when the user goes back to what was there before both", async () => {
+  writeFileSync(at("race.txt"), "start\n");
+  const document = await open("race.txt");
+  type(document, "mine");
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+    if (init?.method === "PUT") writeFileSync(at("race.txt"), "theirs\n");
+    return fetch(input, init);
+  });
+  await document.save();
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+  await document.model.undo();
+  await document.checkDisk();
+  expect([read("race.txt"), document.text]).toEqual(["theirs\n", "theirs\n"]);
+  expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

@@ -305,12 +305,16 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
+      const savedVersion = this.#savedVersion;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedVersion = -1;
       if (overwrite) await writeFile(path, text, root, this.#saved);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
-        this.#update({ error: null, onDisk: "changed" });
+        this.#savedVersion = savedVersion;
+        const dirty = this.model.getAlternativeVersionId() !== savedVersion;
+        if (!dirty) forgetUnsavedText(this.place);
+        this.#update({ dirty, error: null, onDisk: "changed" });
         return;
       }
       if (!this.#isDisposed) this.#markSaved(text, version);

@@ -72,3 +72,33 @@ it("takes a change to three files back in all of them, and does it again", async
   await expect.poll(onDisk).toEqual(withTheirs.with(0, "lamp"));
   expect(shown()).toEqual(withTheirs.with(0, "lamp"));
 });
+
+it("changes nothing where somebody else writes at the same moment, and shows theirs", async () => {
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const names = ["d.txt", "e.txt"];
+  for (const name of names) writeFileSync(path.join(root, name), "lamp\n");
+  const documents = await Promise.all(names.map((name) => openDocument({ root, path: name })));
+  const { fetch } = globalThis;
+  const writing = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+    if (init?.method === "PUT" && String(init.body).includes("e.txt"))
+      writeFileSync(path.join(root, "e.txt"), "lamp\ntheirs\n");
+    return fetch(input, init);
+  });
+  const changes = documents.map((document) => ({
+    document,
+    apply: () =>
+      void document.model.pushEditOperations(
+        [],
+        [{ range: document.model.getFullModelRange(), text: "torch\n" }],
+        () => null,
+      ),
+  }));
+  expect(await changeTogether(changes, async () => false)).toEqual([documents[1]]);
+  writing.mockRestore();
+  const texts = ["lamp\n", "lamp\ntheirs\n"];
+  expect(names.map((name) => readFileSync(path.join(root, name), "utf8"))).toEqual(texts);
+  expect(documents.map(({ text }) => text)).toEqual(texts);
+  expect(documents.map(({ state }) => state)).toMatchObject(
+    Array(2).fill({ dirty: false, onDisk: "as-known" }),
+  );
+});

@@ -55,6 +55,8 @@ export async function changeTogether(
     if (unsaved.length > 0) {
       go(there, otherThan(side));
       await saveAll();
+      // Nothing of the user's stands against what somebody else has written meanwhile.
+      await Promise.all(unsaved.map(({ document }) => document.checkDisk()));
     }
     return documentsOf(unsaved);
   };

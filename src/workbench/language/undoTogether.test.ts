@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeAll, expect, it, vi } from "vitest";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
@@ -73,32 +73,30 @@ it("takes a change to three files back in all of them, and does it again", async
   expect(shown()).toEqual(withTheirs.with(0, "lamp"));
 });
 
-it("changes nothing where somebody else writes at the same moment, and shows theirs", async () => {
+it("changes nothing where somebody else writes at the same moment, and keeps theirs", async () => {
   const { openDocument } = await import("../../app/documents/documents.ts");
   const names = ["d.txt", "e.txt"];
-  for (const name of names) writeFileSync(path.join(root, name), "lamp\n");
+  const files = names.map((name) => path.join(root, name)) as [string, string];
+  for (const file of files) writeFileSync(file, "lamp\n\n\n");
   const documents = await Promise.all(names.map((name) => openDocument({ root, path: name })));
-  const { fetch } = globalThis;
-  const writing = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
-    if (init?.method === "PUT" && String(init.body).includes("e.txt"))
-      writeFileSync(path.join(root, "e.txt"), "lamp\ntheirs\n");
-    return fetch(input, init);
-  });
+  const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn: 5 };
   const changes = documents.map((document) => ({
     document,
-    apply: () =>
-      void document.model.pushEditOperations(
-        [],
-        [{ range: document.model.getFullModelRange(), text: "torch\n" }],
-        () => null,
-      ),
+    apply: () => void document.model.pushEditOperations([], [{ range, text: "torch" }], () => null),
   }));
+  const { fetch } = globalThis;
+  const writing = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+    const { path: name, content } = init?.method === "PUT" ? JSON.parse(String(init.body)) : {};
+    // One before the change is written, the other when it is already there.
+    if (name === "e.txt" && content.startsWith("torch")) appendFileSync(files[1], "theirs\n");
+    if (name === "d.txt" && content === "lamp\n\n\n") appendFileSync(files[0], "theirs\n");
+    return fetch(input, init);
+  });
   expect(await changeTogether(changes, async () => false)).toEqual([documents[1]]);
   writing.mockRestore();
-  const texts = ["lamp\n", "lamp\ntheirs\n"];
-  expect(names.map((name) => readFileSync(path.join(root, name), "utf8"))).toEqual(texts);
+  const texts = Array(2).fill("lamp\n\n\ntheirs\n");
+  expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(texts);
   expect(documents.map(({ text }) => text)).toEqual(texts);
-  expect(documents.map(({ state }) => state)).toMatchObject(
-    Array(2).fill({ dirty: false, onDisk: "as-known" }),
-  );
+  const clean = { dirty: false, onDisk: "as-known" };
+  expect(documents.map(({ state }) => state)).toMatchObject([clean, clean]);
 });

@@ -20,6 +20,13 @@ const isAt = ({ document: { model }, ...versions }: Step, side: Side) =>
   !model.isDisposed() && model.getAlternativeVersionId() === versions[side];
 const documentsOf = (steps: readonly Step[]) => steps.map(({ document }) => document);
 
+/** For a text that has just gone back, where somebody else has written to its file meanwhile. */
+async function keepTheirs(document: TextDocument): Promise<void> {
+  await document.checkDisk();
+  // The change may have come into the file before them. Where theirs builds on it, the user has to choose.
+  if (document.state.onDisk === "changed") await document.join().catch(() => {});
+}
+
 /**
  * Changes the texts and saves them. Answers those that can't be written; then nothing has changed. `mayGoAlone` is asked
  * when the user takes the change back in one text, or does it again, and others can't follow.
@@ -55,8 +62,7 @@ export async function changeTogether(
     if (unsaved.length > 0) {
       go(there, otherThan(side));
       await saveAll();
-      // Nothing of the user's stands against what somebody else has written meanwhile.
-      await Promise.all(unsaved.map(({ document }) => document.checkDisk()));
+      await Promise.all(there.map(({ document }) => keepTheirs(document)));
     }
     return documentsOf(unsaved);
   };

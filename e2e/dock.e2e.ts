@@ -106,7 +106,9 @@ const shop = createServer(({ url, headers }, response) => {
     return void response.writeHead(302, { location: "/", "set-cookie": "user=ada; HttpOnly; Path=/" }).end();
   if (url === "/sign-out")
     return void response.writeHead(302, { location: "/", "set-cookie": "user=; Max-Age=0; Path=/" }).end();
-  response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY" });
+  const type = url === "/stock" ? "application/json" : url === "/bill.pdf" ? "application/pdf" : "text/html";
+  response.writeHead(200, { "content-type": type, "x-frame-options": "DENY" });
+  if (type !== "text/html") return void response.end('{"lamps":5}');
   response.end(`<p>${headers.cookie ?? "nobody"}</p><a href="/more" target="_blank">more</a>
     <iframe src="http://127.0.0.1:${portOf(shop)}"></iframe><script>
     fetch("http://localhost:${portOf(api)}", { credentials: "include" }).then((reply) => reply.text())
@@ -339,9 +341,17 @@ it("lets an application under development work in the pane: sign-in, a second se
   expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");
   expect(await window?.evaluate(() => localStorage.getItem("basket"))).toBe("lamp");
   await window?.close();
-  await fillIn(page, 'aria/Address[role="textbox"]', `http://localhost:${portOf(shop)}/sign-out`);
-  await page.keyboard.press("Enter");
+  const visit = async (place: string) => {
+    await fillIn(page, 'aria/Address[role="textbox"]', `http://localhost:${portOf(shop)}${place}`);
+    await page.keyboard.press("Enter");
+  };
+  await visit("/sign-out");
   await expect.poll(shown).toMatch(/^nobody/);
+  await visit("/stock");
+  await expect.poll(shown).toContain('{"lamps":5}');
+  // No frame shows one.
+  await visit("/bill.pdf");
+  await expect.poll(() => readFile(path.join(app.home, "Downloads", "bill.pdf"), "utf8")).toContain("lamps");
 });
 
 it("keeps in the pane what sites forbid: to run what somebody has uploaded, to be held by others", async () => {

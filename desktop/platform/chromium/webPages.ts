@@ -78,14 +78,20 @@ function refusesToBeHeld(paused: Paused, holders: readonly string[]): boolean {
   return foreign.some((holder) => !named.every((sources) => sources.some((one) => isNamedBy(one, holder))));
 }
 
+/** What is shown once all of it has come. The browser plays or downloads other replies meanwhile. */
+const SHOWN =
+  /^\s*(text\/(html|plain|css|javascript|xml)|image\/|application\/([\w.-]+\+)?(json|xml|javascript))\b/i;
+
 /**
  * The reply as a page in the pane gets it. The browser judges only whole replies of ours by their changed headers. null:
  * nothing has to change.
  */
 async function replyInPane(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null> {
   const { responseHeaders = [], responseStatusCode: responseCode = 0 } = paused;
-  const isPage = headersNamed("content-type", paused).some((type) => /^\s*text\/html/i.test(type));
-  if (!isPage || responseCode < 200 || (responseCode >= 300 && responseCode < 400)) return null;
+  const isShown = headersNamed("content-type", paused).some((type) => SHOWN.test(type));
+  const isDownload = headersNamed("content-disposition", paused).some((way) => /^\s*attachment/i.test(way));
+  if (!isShown || isDownload || responseCode < 200 || (responseCode >= 300 && responseCode < 400))
+    return null;
   const address = new URL(BLOCKING_PATH, paused.request.url).href;
   const framed = responseHeaders.flatMap(({ name, value }) => {
     if (/^x-frame-options$/i.test(name)) return [];
@@ -103,6 +109,19 @@ async function replyInPane(paused: Paused, readBody: () => Promise<string>): Pro
   const sent = framed.filter(
     ({ name }) => !/^(content-(encoding|length)|transfer-encoding|set-cookie)$/i.test(name),
   );
+  const params = { responseCode, responseHeaders: sent, body: await readBody() };
+  return { method: "Fetch.fulfillRequest", params };
+}
+
+/** The browser shows no PDF in a frame with restricted rights, and says nothing: it downloads it instead. */
+async function pdfInPane(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null> {
+  const { responseHeaders = [], responseStatusCode: responseCode = 0 } = paused;
+  const [way = ""] = headersNamed("content-disposition", paused);
+  const isPdf = headersNamed("content-type", paused).some((type) => /^\s*application\/pdf\b/i.test(type));
+  if (!isPdf || responseCode !== 200 || /^\s*attachment/i.test(way)) return null;
+  const sent = responseHeaders.filter(({ name }) => /^content-type$/i.test(name));
+  // With the name that the site has given it.
+  sent.push({ name: "content-disposition", value: way.replace(/^[^;]*/, "attachment") });
   const params = { responseCode, responseHeaders: sent, body: await readBody() };
   return { method: "Fetch.fulfillRequest", params };
 }
@@ -303,7 +322,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         return { method: "Fetch.failRequest", params: { errorReason: "BlockedByResponse" } };
       const extra = await extraOf(networkId);
       if (extra) await keepCookies(extra);
-      return isDocument ? replyInPane(paused, readBody) : null;
+      if (!isDocument) return null;
+      return (isHeldByWindow && (await pdfInPane(paused, readBody))) || replyInPane(paused, readBody);
     },
     mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
       const isPage = isWebPage(frames.get(openerFrameId)?.url ?? "");

@@ -20,6 +20,10 @@ test("a question isn't answered by a text that is being typed as it comes up", (
     expect(counts(key, 400 * (index + 1))).toBe(key !== " ");
   expect(counts("Enter", 7200)).toBe(false);
   expect(counts("Enter", 7800)).toBe(true);
+  // Somebody looks at the agent for a moment, and types on.
+  for (const [index, key] of [..."npm test"].entries())
+    expect(counts(key, 9000 + 100 * index)).toBe(key !== " ");
+  expect(counts("Enter", 9900)).toBe(false);
 });
 
 test("the second click of the double one that has opened a dialog doesn't close it", () => {

@@ -96,7 +96,8 @@ function useEarlyKeys(isQuestion: boolean): (event: KeyboardEvent) => boolean {
   const lastAt = useRef(performance.now());
   return ({ key, repeat, timeStamp }) => {
     const isEarly = repeat || timeStamp - lastAt.current < EARLY_MS;
-    if (key.length === 1 && isEarly) lastAt.current = timeStamp;
+    // A letter answers nothing: whoever types one is still, or again, at their text.
+    if (key.length === 1 && (isEarly || key !== " ")) lastAt.current = timeStamp;
     return isQuestion && isEarly && (key === "Enter" || key === " ");
   };
 }

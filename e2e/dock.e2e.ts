@@ -191,6 +191,12 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
+  // What is typed after the terminal's key is for the terminal, also where that is shown already.
+  await page.focus(".composer textarea");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("`");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(`${shown} .xterm-helper-textarea:focus`);
   // A click ends nobody's program, also one that works behind the prompt.
   await page.keyboard.type("sleep 60 & echo be''gun\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("begun");

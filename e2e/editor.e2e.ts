@@ -587,7 +587,6 @@ const isShown = (selector: string) => app.page.$eval(selector, (part) => part.ch
 const inShell = () => app.page.waitForSelector(".eterms-view:not([hidden]) .xterm textarea:focus");
 async function openTerminal(): Promise<void> {
   await keys("Control", "`");
-  if (!(await isShown(".eterminal"))) await keys("Control", "`");
   await inShell();
 }
 
@@ -633,6 +632,9 @@ it("types in the terminal that the user turns to", async () => {
     await page.locator(`.eterms-tab ::-p-text(${name})`).click();
     await inShell();
   }
+  await inComposer();
+  await keys("Control", "`");
+  await inShell();
   await type("sleep 602 & echo be''gun\n");
   await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(begun)");
   const close = page.locator('.eterms-tab.is-active [aria-label="Close terminal"]');

@@ -27,6 +27,13 @@ export async function mayCloseTools(): Promise<boolean> {
 /** What is typed next is meant for it, once it is on the screen: not for the button that led there. */
 export const goOnInTool = (name: string): void => focusNextFrame(() => tools.get(name)?.focus?.());
 
+/** At once, for one that is on the screen. Answers false where it has the keys already, or takes none now. */
+export function turnToTool(name: string): boolean {
+  const before = document.activeElement;
+  tools.get(name)?.focus?.();
+  return document.activeElement !== before;
+}
+
 export async function mayCloseTool(name: string): Promise<boolean> {
   const may = (await tools.get(name)?.mayClose()) ?? true;
   if (!may) goOnInTool(name);

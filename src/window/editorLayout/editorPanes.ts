@@ -1,8 +1,8 @@
 /** What stands around the code in the editor layout. */
 import { createState } from "../../lib/createState.ts";
 import { BROWSER_HOME } from "../../services/browser/index.ts";
-import { type EditorActivity, showActivity } from "../../workbench/index.ts";
-import { addTerminal } from "./terminals.ts";
+import { type EditorActivity, showActivity, turnToTool } from "../../workbench/index.ts";
+import { addTerminal, getTerminals, nameOfTerminal } from "./terminals.ts";
 
 export interface EditorPanes {
   sideBar: boolean;
@@ -38,6 +38,12 @@ export const togglePane = (pane: Toggled): void =>
     [pane]: !now[pane],
     ...(pane === "terminal" && { terminalAsked: !now.terminal }),
   }));
+
+/** To the terminal, and away from it for whoever is there. */
+export function turnToTerminal(): void {
+  const isShown = panes.get().terminal;
+  if (!isShown || !turnToTool(nameOfTerminal(getTerminals().active))) togglePane("terminal");
+}
 
 let folded: Pick<EditorPanes, Toggled> | null = null;
 

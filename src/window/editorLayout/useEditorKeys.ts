@@ -4,7 +4,7 @@ import { isMac } from "../../lib/keyNames.ts";
 import { requestNewAgent } from "../../services/buses.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
-import { openActivity, showPreview, togglePane } from "./editorPanes.ts";
+import { openActivity, showPreview, togglePane, turnToTerminal } from "./editorPanes.ts";
 
 export interface EditorKeyTargets {
   openFiles(): void;
@@ -65,7 +65,7 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
         "shift+tab": () => stepEditorTab(-1),
         b: () => togglePane("sideBar"),
         j: () => togglePane("terminal"),
-        "`": () => togglePane("terminal"),
+        "`": turnToTerminal,
         "shift+e": !isInThread(event) && (() => openAndFocus("explorer")),
         "shift+g": () => openAndFocus("scm"),
         "shift+f": () => openActivity("search"),

@@ -13,6 +13,7 @@ import type { SshTarget } from "../../services/ssh.ts";
 import type { takeOverTerminals } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { PageRequest } from "../browser/BrowserPane.tsx";
+import { turnToTool } from "../closing.ts";
 import { terminalName } from "../terminal/folderTerminals.ts";
 
 export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "canvas" | "memory";
@@ -174,11 +175,14 @@ function openIn(tool: DockTool, content: TabContent): void {
   }
 }
 
-/** The terminal that is there comes and goes with everything that runs in it. */
+/**
+ * Leads to the terminal that is there, and away from it: it comes and goes with everything that runs in it. Whoever
+ * sees it and types elsewhere wants to go there; a command must not land in a message.
+ */
 export function toggleDockTerminal(): void {
   const shown = state.tabs.find(({ id }) => id === state.active);
-  if (state.open && shown?.tool === "terminal") setDockOpen(false);
-  else openIn("terminal", {});
+  if (!state.open || shown?.tool !== "terminal") openIn("terminal", {});
+  else if (!turnToTool(dockTabName(shown))) setDockOpen(false);
 }
 
 /** All tabs of it would show the same. */

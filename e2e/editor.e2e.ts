@@ -397,6 +397,25 @@ it("says why a text can't be formatted, and why a name can't be changed", async 
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("takes a new name to its end while others write to the file", async () => {
+  const lamp = await openNew("wick.ts", "const wick = 1;\nconsole.log(wick);\n");
+  for (const _word of ["const", "wick"]) await keys("Control", "ArrowRight");
+  await keys("F2");
+  await app.page.waitForSelector(".rename-box input:focus");
+  await keys("Control", "a");
+  await type("fla");
+  await writeFile(lamp, "// Theirs.\nconst wick = 1;\nconsole.log(wick);\n");
+  await writeFile(path.join(project, "new.txt"), "");
+  // By then the window has heard of both.
+  await app.page.waitForSelector(".fx-row ::-p-text(new.txt)");
+  await type("me");
+  await keys("Enter");
+  await soon(() => readFile(lamp, "utf8")).toBe("// Theirs.\nconst flame = 1;\nconsole.log(flame);\n");
+  await keys("Control", "w");
+  await rm(path.join(project, "new.txt"));
+  await rm(lamp);
+});
+
 it("follows what other programs do in the folder", async () => {
   const shown = (selector: string) => app.page.$$eval(selector, (all) => all.map((one) => one.textContent));
   const readme = path.join(project, "README.md");

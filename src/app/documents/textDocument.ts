@@ -66,6 +66,7 @@ export class TextDocument {
   #savedVersion: number;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
+  #isHeld = false;
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
@@ -137,8 +138,18 @@ export class TextDocument {
       } else if (disk === this.text) this.#markSaved(disk);
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-      else this.#take(disk);
+      else if (!this.#isHeld) this.#take(disk);
     });
+  }
+
+  /** For a question about the text as it stands: takes over no other one until the answered function is called. */
+  hold(): () => Promise<void> {
+    this.#isHeld = true;
+    return async () => {
+      if (!this.#isHeld) return;
+      this.#isHeld = false;
+      await this.checkDisk();
+    };
   }
 
   /** Gives up the user's changes. */

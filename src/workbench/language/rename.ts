@@ -9,6 +9,7 @@ import { findLanguageGap, type LspPlace, lspRename } from "../../services/orches
 import { isNoText } from "../../services/orchestrator/workspace.ts";
 import { howToMend, languageName } from "./languageGaps.ts";
 import { editorRange, isLibrary, lspPlace } from "./places.ts";
+import { letOthersIn } from "./renameBox.ts";
 import { changeTogether, type Way } from "./undoTogether.ts";
 
 /** The texts of the last renaming stay open, so that it can be taken back in all of them. */
@@ -45,6 +46,7 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
   }
 }
 
+const JUST_CHANGED = "The files have just changed. Try again in a moment.";
 const FIXED_NAME = "This name can’t be changed here.";
 
 async function whyFixed(model: editor.ITextModel, place: LspPlace | null): Promise<string> {
@@ -75,10 +77,12 @@ export function nameAt(model: editor.ITextModel, position: IPosition): editor.IW
 export async function rename(
   { Uri }: CodeEditor,
   model: editor.ITextModel,
-  position: IPosition,
+  askedAt: IPosition,
   newName: string,
 ): Promise<void> {
-  const oldName = nameAt(model, position)?.word;
+  const oldName = nameAt(model, askedAt)?.word;
+  const position = await letOthersIn(model, askedAt);
+  if (nameAt(model, position)?.word !== oldName) throw new Error(JUST_CHANGED);
   const asked = model.getVersionId();
   // Servers write down whatever they are given.
   if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
@@ -115,7 +119,7 @@ export async function rename(
   const own = changes.find(({ document }) => document.model === model);
   // The user was shown a part of the name only, as of "dark-blue".
   if (own && holdsOther(own) && model.getVersionId() === asked) throw new Error(FIXED_NAME);
-  if (changes.some(holdsOther)) throw new Error("The files have just changed. Try again in a moment.");
+  if (changes.some(holdsOther)) throw new Error(JUST_CHANGED);
 
   const unsaved = await changeTogether(
     changes.map(({ document, edits }) => ({

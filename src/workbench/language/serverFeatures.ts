@@ -10,6 +10,7 @@ import { findDefinitions } from "./definitions.ts";
 import { openerOf } from "./openers.ts";
 import { lspPlaceInProject } from "./places.ts";
 import { nameAt, rename } from "./rename.ts";
+import { holdTextWhileNaming } from "./renameBox.ts";
 import { withoutPictures } from "./strangersText.ts";
 
 export function registerServerFeatures(monaco: CodeEditor): void {
@@ -37,6 +38,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
     },
   });
 
+  holdTextWhileNaming(monaco);
   languages.registerRenameProvider(SERVED_LANGUAGES, {
     resolveRenameLocation(model, position) {
       const { lineNumber, column } = position;

@@ -654,6 +654,10 @@ it("types in the terminal that the user turns to", async () => {
   await inComposer();
   await keys("Control", "`");
   await inShell();
+  await inComposer();
+  const room = await page.waitForSelector(".eterms-view:not([hidden]) .term-kind:not([hidden])");
+  await room?.click({ offset: { x: 7, y: 30 } });
+  await inShell();
   await type("sleep 602 & echo be''gun\n");
   await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(begun)");
   const close = page.locator('.eterms-tab.is-active [aria-label="Close terminal"]');

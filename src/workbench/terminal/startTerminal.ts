@@ -57,6 +57,12 @@ export function startTerminal(
   terminal.open(container);
   if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal input. Ctrl+` leaves it";
   drawWithGraphicsCard(terminal);
+  // Who presses beside the letters wants to type, too.
+  container.onmousedown = (event) => {
+    if (event.target !== container) return;
+    event.preventDefault();
+    terminal.focus();
+  };
 
   let session: PtySession | null = null;
   /** Typed before the program was there to read it. */

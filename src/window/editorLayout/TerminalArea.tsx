@@ -44,6 +44,8 @@ export function TerminalArea({ shown }: { shown: boolean }) {
   };
   const choose = (id: number) => {
     showTerminal(id);
+    // After a reload its shell may still be to come, and then takes the keys.
+    setEditorPanes({ terminalAsked: true });
     goOnInTool(nameOfTerminal(id));
   };
   return (

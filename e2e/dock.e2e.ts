@@ -134,12 +134,27 @@ const api = createServer(({ headers }, response) => {
   response.setHeader("access-control-allow-credentials", "true");
   response.end(`api knows ${headers.cookie}`);
 });
+/** As frameworks guard their pages unasked. */
+const guarded = createServer(({ url }, response) => {
+  response.setHeader("cross-origin-opener-policy", "same-origin");
+  response.setHeader("x-frame-options", "DENY");
+  if (url === "/choose") return void response.writeHead(302, { location: "/colours" }).end();
+  response.setHeader("content-type", url === "/worker.js" ? "text/javascript" : "text/html");
+  if (url === "/worker.js")
+    return void response.end(`onactivate = (event) => event.waitUntil(clients.claim());
+      onfetch = (event) => event.respondWith(fetch(event.request))`);
+  if (url === "/colours") return void response.end("<script>opener.choose('red'); close()</script>");
+  response.end(`<h1>Colour</h1><button onclick="window.open('/choose')">Choose</button><p></p><script>
+    const say = (text) => document.querySelector("p").append(text);
+    window.choose = say;
+    if (navigator.serviceWorker.controller) say("by the worker")</script>`);
+});
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 let app: Tarnwick;
 let project: string;
 
 beforeAll(async () => {
-  for (const server of [site, shop, trap, api])
+  for (const server of [site, shop, trap, guarded, api])
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   app = await startTarnwick({
     prepare: async (home) => {
@@ -158,7 +173,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.stop();
-  for (const server of [site, shop, trap, api]) {
+  for (const server of [site, shop, trap, guarded, api]) {
     server.close();
     server.closeAllConnections();
   }
@@ -550,6 +565,22 @@ it("goes elsewhere at once while a page is slow to come", async () => {
   await enter("form");
   await expect.poll(() => frame?.$eval("h1", (text) => text.textContent).catch(() => "")).toBe("Order");
   expect(Date.now() - before).toBeLessThan(5000);
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
+it("keeps a guarded page together with the window that it opens and with its service worker", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(guarded)}/`);
+  if (!frame) throw new Error("There is no page.");
+  const told = () => frame.$eval("p", (text) => text.textContent).catch(() => "");
+  await pressElement(frame, "button");
+  await expect.poll(told).toBe("red");
+  await frame.evaluate(async () => {
+    await navigator.serviceWorker.register("/worker.js");
+    await navigator.serviceWorker.ready;
+  });
+  await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
+  await expect.poll(told).toBe("by the worker");
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 

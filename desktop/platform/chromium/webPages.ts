@@ -69,6 +69,9 @@ const siteOf = (url: string) => {
 const headersNamed = (name: string, { responseHeaders = [] }: Paused) =>
   responseHeaders.flatMap((header) => (header.name.toLowerCase() === name ? [header.value] : []));
 
+const isHtml = (paused: Paused) =>
+  headersNamed("content-type", paused).some((type) => /^\s*text\/html\b/i.test(type));
+
 /** Whether the site itself forbids that these pages hold this one. */
 function refusesToBeHeld(paused: Paused, holders: readonly string[]): boolean {
   const own = new URL(paused.request.url).origin;
@@ -304,7 +307,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         return null;
       }
       const frame = frames.get(frameId);
-      if (!frame || !isWebPage(isDocument ? request.url : frame.url)) return null;
+      // A service worker belongs to no frame, and gives its pages what it has loaded. By whom they are held isn't known then,
+      // so only a developer's own server is taken for one that the pane holds.
+      if (!frame)
+        return isLoopback(new URL(request.url)) && isHtml(paused) ? replyInPane(paused, readBody) : null;
+      if (!isWebPage(isDocument ? request.url : frame.url)) return null;
       const isHeldByWindow = topFrames.has(frame.parent);
       if (responseErrorReason) {
         // A page or download that breaks off has had its reply; the browser crashes at another one.
@@ -395,6 +402,15 @@ async function setRules(companion: Companion): Promise<void> {
         excludedRequestMethods: ["get"],
       },
       action: COOKIES,
+    },
+    // A page and the window that it opens stay together by asking for the same policy. The browser goes by the page around
+    // the opener instead, which has none, and would part them.
+    {
+      condition: { domainType: "firstParty", resourceTypes: ["main_frame"] },
+      action: {
+        type: "modifyHeaders",
+        responseHeaders: [{ header: "cross-origin-opener-policy", operation: "remove" }],
+      },
     },
     // The services of the application answer no web page.
     {

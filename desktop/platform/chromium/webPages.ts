@@ -306,6 +306,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         if (isDocument) await shareCookies();
         return null;
       }
+      if (topFrames.has(frameId)) return null;
       const frame = frames.get(frameId);
       // A service worker belongs to no frame, and gives its pages what it has loaded. By whom they are held isn't known then,
       // so only a developer's own server is taken for one that the pane holds.

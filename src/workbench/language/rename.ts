@@ -19,7 +19,7 @@ const namesOf = (documents: readonly TextDocument[]) => documents.map(({ place }
 
 /** Not where the file itself is another one now: what its next step takes back is somebody else's. */
 async function mayGoAlone(way: Way, own: TextDocument, others: TextDocument[]): Promise<boolean> {
-  const reason = `${namesOf(others)} has changed since, or can’t be written.`;
+  const reason = `${namesOf(others)} changed since, or can’t be written.`;
   if (!others.includes(own))
     return confirmAction({
       title: `${way === "undo" ? "Undo" : "Redo"} the renaming only in ${own.place.path}?`,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { consoleText } from "./consoleText.ts";
 
-test("a page's console tells what the values are, and what JSON leaves out of them", () => {
+test("a page's console tells what the values are, and what JSON leaves out of them", async () => {
   const told = (...values: unknown[]) => consoleText(values);
   expect(told("total", 3, { a: [1, "two"], at: new Date(0) }, null)).toBe(
     'total 3 {"a":[1,"two"],"at":"1970-01-01T00:00:00.000Z"} null',
@@ -12,7 +12,8 @@ test("a page's console tells what the values are, and what JSON leaves out of th
   );
   expect(told(new Map([["a", { b: new Set([1]) }]]))).toBe('Map [["a",{"b":Set [1]}]]');
   expect(told({ error: new TypeError('no "lamp"') })).toMatch(/^\{"error":TypeError: no "lamp"\n +at .*\}$/s);
-  expect(told(new Response("", { status: 404 }))).toMatch(/^Response \{.*"status":404,"ok":false/);
+  // A server's library may have put another class in place of the global one.
+  expect(told(await fetch("data:,lamp"))).toMatch(/^Response \{.*"status":200,"ok":true/);
   expect(told(Promise.resolve())).toBe("Promise {}");
   const node = { name: "root", children: [{}] as object[] };
   node.children.push({ parent: node });

@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { CDPSession, Dialog, ElementHandle, Frame } from "puppeteer-core";
+import type { Browser, CDPSession, Dialog, ElementHandle, Frame, Target } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { answerWithin, wait } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -52,6 +52,27 @@ const session = (root: string) => ({
   createdAt: Date.now() - 60_000,
   finishedAt: Date.now() - 50_000,
 });
+
+/** Without a desktop the browser draws what the user is told. Answers the titles from now on. */
+async function noticesOf(browser: Browser): Promise<() => Promise<string[]>> {
+  const isWorker = (target: Target) =>
+    target.type() === "service_worker" && target.url().startsWith("chrome-extension:");
+  const worker = await (await browser.waitForTarget(isWorker)).worker();
+  if (!worker) throw new Error("The browser's companion isn't there.");
+  const titles = await worker.evaluateHandle(() => {
+    const { notifications } = (globalThis as unknown as { chrome: { notifications: Notices } }).chrome;
+    const titles: string[] = [];
+    notifications.create = async (id, { title }) => {
+      titles.push(title);
+      return id;
+    };
+    return titles;
+  });
+  return () => titles.jsonValue();
+}
+interface Notices {
+  create(id: string, details: { title: string }): Promise<string>;
+}
 
 let hasBrokenOff = false;
 let orders = 0;
@@ -301,10 +322,12 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.keyboard.press("Enter");
   await expect.poll(() => readFile(path.join(app.home, "Downloads", "prices.csv"), "utf8")).toBe("lamp,5");
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  const told = await noticesOf(app.browser);
   await fillIn(page, 'aria/Address[role="textbox"]', `${url}broken.csv`);
   await page.keyboard.press("Enter");
   await expect.poll(() => hasBrokenOff).toBe(true);
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
+  await expect.poll(told).toContain("broken.csv isn't downloaded");
   await fillIn(page, 'aria/Address[role="textbox"]', `${url}long.csv`);
   await page.keyboard.press("Enter");
   await expect.poll(() => endDownload).toBeDefined();

@@ -77,6 +77,13 @@ export function createPlatform(): Platform {
         silent: true,
         onClick: () => void revealFile(file),
       }),
+    downloadEnded: (name) =>
+      notifications.show({
+        title: `${name} isn't downloaded`,
+        body: "The download ended before all of it had come.",
+        silent: true,
+        onClick() {},
+      }),
     notificationEnded: (id, clicked) => notifications.ended(id, clicked),
     workArea: () => screen.primary().workArea,
     displaysChanged: screen.update,

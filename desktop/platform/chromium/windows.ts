@@ -30,6 +30,8 @@ export interface WindowsOptions {
   lost(reason: string): void;
   /** A web page in a window has put a file into the user's folder for that. */
   downloaded(file: string): void;
+  /** It won't: the line broke off, the disk is full, or the user has stopped it. */
+  downloadEnded(name: string): void;
   notificationEnded(id: string, clicked: boolean): void;
   started(browserVersion: string): void;
   workArea(): Rect;
@@ -69,7 +71,8 @@ export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: ReturnType<typeof start> | null = null;
   const storage = createStorageKeeper(options.storageFile);
-  const downloads = new Set<string>();
+  /** With their names. */
+  const downloads = new Map<string, string>();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
 
@@ -121,14 +124,17 @@ export function createWindows(options: WindowsOptions): Windows {
       session.send("Target.closeTarget", { targetId }).catch(() => {});
       if (!isOwnPage) current()?.newWindowAsked(url);
     };
-    session.on("Browser.downloadWillBegin", ({ frameId, guid }) => {
-      downloads.add(guid);
+    session.on("Browser.downloadWillBegin", ({ frameId, guid, suggestedFilename }) => {
+      downloads.set(guid, suggestedFilename);
       if (pages.hasOpened(frameId)) void closeIfEmpty(session, frameId).catch(() => {});
       else tellAll((window) => window.frameStayed(frameId));
     });
     session.on("Browser.downloadProgress", ({ state, filePath, guid }) => {
-      if (state !== "inProgress") downloads.delete(guid);
+      if (state === "inProgress") return;
+      const name = downloads.get(guid);
+      downloads.delete(guid);
       if (state === "completed" && filePath) options.downloaded(filePath);
+      if (state === "canceled" && name !== undefined) options.downloadEnded(name);
     });
     session.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }).catch(() => {});
     session.on("Target.targetCreated", refuse);

@@ -1,4 +1,4 @@
-import type { ChangeListener } from "../changes/changeRecorder.ts";
+import type { ChangeListener } from "../changes/watchedFolder.ts";
 import type { ToolContext } from "./tool.ts";
 
 /** `id`: of the one diff that there will be. */

@@ -379,6 +379,13 @@ it("lets an application under development work in the pane: sign-in, a second se
   await expect.poll(() => frame?.childFrames()[0]?.url()).toMatch(/^chrome-error:/);
   if (!frame) throw new Error("There is no page.");
   await frame.evaluate(() => localStorage.setItem("basket", "lamp"));
+  const kept = frame.evaluate(async () => {
+    await cookieStore.set("light", "dim");
+    const written = document.cookie;
+    await cookieStore.delete("light");
+    return [written, document.cookie];
+  });
+  expect(await kept).toEqual([expect.stringContaining("light=dim"), expect.not.stringContaining("light")]);
   await pressElement(frame, "a");
   const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"));
   const window = await opened.page();

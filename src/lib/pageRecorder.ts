@@ -149,6 +149,20 @@ function recordPage(
         cookie.set?.call(document, `${plain}; SameSite=None; Secure`);
       },
     });
+    if (!window.cookieStore) return;
+    const store = CookieStore.prototype;
+    const { set } = store;
+    const write = (given: string | CookieInit | CookieStoreDeleteOptions, more?: Partial<CookieInit>) =>
+      set.call(window.cookieStore, {
+        value: "",
+        ...(typeof given === "string" ? { name: given } : given),
+        ...more,
+        ...(proxied && { domain: null }),
+        sameSite: "none",
+      });
+    store.set = (given: string | CookieInit, value?: string) =>
+      write(given, value === undefined ? {} : { value });
+    store.delete = (given) => write(given, { value: "", expires: 0 });
   }
 
   function followPage(): void {

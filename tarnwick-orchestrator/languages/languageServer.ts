@@ -109,6 +109,13 @@ export interface Renaming extends WorkspaceEdit {
   isPartial?: boolean;
 }
 
+/** As editors have it: a byte order mark would move all that stands in the first line. Null without such a file. */
+const readText = (file: string): Promise<string | null> =>
+  readFile(file).then(
+    (bytes) => new TextDecoder().decode(bytes),
+    () => null,
+  );
+
 /** Servers write them down in either of two ways. */
 const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string): TextEdit[] => [
   ...(changes?.[uri] ?? []),
@@ -412,7 +419,7 @@ export class LanguageServer {
     }
     for (const { uri } of modules) {
       const file = fileURLToPath(uri);
-      const text = await readFile(file, "utf8").catch(() => null);
+      const text = await readText(file);
       if (text === null || this.#texts.has(uri)) continue;
       // Only what is typed into a text counts at once for those that import it.
       await this.#open({ file, text: `${text}\n`, line: 0, character: 0 });
@@ -498,7 +505,7 @@ export class LanguageServer {
     });
     await Promise.all(
       others.map(async (uri) => {
-        const text = await readFile(fileURLToPath(uri), "utf8").catch(() => null);
+        const text = await readText(fileURLToPath(uri));
         if (text === null) this.#close(uri);
         else this.#change(uri, text);
       }),
@@ -544,7 +551,7 @@ export class LanguageServer {
       const uri = pathToFileURL(file).href;
       if (this.#texts.has(uri) || (await isKnown(file))) continue;
       if (Date.now() > deadline) return { opened, isPartial: true };
-      const text = await readFile(file, "utf8").catch(() => "");
+      const text = (await readText(file)) ?? "";
       // Its answer tells that the server has read what the file belongs to.
       await this.hover({ file, text, line: 0, character: 0 });
       opened.set(uri, this.#texts.get(uri)?.closing);

@@ -144,14 +144,22 @@ test("a rename goes by the other files as they are on disk, not as they were ask
   const asked = { lang: "typescript", line: 0, character: 10 };
   await client.json("/v1/lsp/hover", { ...asked, path: "lamp.ts", text: before });
   writeFileSync(lamp, `// A new line.\n${before}`);
+  // Such a mark stands in no editor.
+  const marked = 'import { power } from "./power.ts"; power;\n';
+  writeFileSync(path.join(folders.root, "marked.ts"), `\uFEFF${marked}`);
+  await client.json("/v1/lsp/hover", { ...asked, path: "marked.ts", text: marked });
   const place = { ...asked, path: "power.ts", text: "export const power = 3;\n", character: 14 };
-  type Edits = Record<string, { range: { start: { line: number } } }[]>;
+  type Edits = Record<string, { range: { start: { line: number; character: number } } }[]>;
   const { changes } = await client.json<{ changes: Edits }>("/v1/lsp/rename", {
     ...place,
     new_name: "watts",
   });
-  const edits = Object.entries(changes).find(([uri]) => uri.endsWith("lamp.ts"))?.[1];
-  expect(edits?.map(({ range }) => range.start.line)).toEqual([1, 2]);
+  const startsIn = (name: string) =>
+    Object.entries(changes)
+      .find(([uri]) => uri.endsWith(name))?.[1]
+      .map(({ range }) => range.start);
+  expect(startsIn("lamp.ts")?.map(({ line }) => line)).toEqual([1, 2]);
+  expect(startsIn("marked.ts")?.map(({ character }) => character)).toEqual([9, 36]);
 });
 
 test("a rename without a project file reaches the files that nobody has opened", async () => {
@@ -1182,7 +1190,7 @@ test.runIf(hasPython)("a part of a repository with packages of its own is checke
   const own = path.join(part, ".venv/bin/pyright-langserver");
   writeFileSync(own, "", { mode: 0o755 });
   expect(findServerCommand("python", project, true, made(), undefined, part)?.command).toBe(own);
-  vi.stubEnv("PATH", "/usr/bin");
+  vi.stubEnv("PATH", path.join(folders.base, "no-programs"));
   const servers = new LanguageServers(made());
   expect(servers.isAvailable("python", project, true, file)).toBe(true);
   expect(servers.isAvailable("python", project, true, path.join(project, "web/build.py"))).toBe(false);

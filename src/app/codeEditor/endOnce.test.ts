@@ -59,3 +59,21 @@ test("an end stays when another bracket was ended", async () => {
   expect(await lines("\n}\n}")).toBe("{\nif (a) {\n}\n}");
   expect(await lines("\n}\n}\n}")).toBe("{\nif (a) {\n}\n}\n}");
 });
+
+test("however much is typed, deleted and typed again, little is kept in mind of it", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel("", "typescript");
+  const widget = editor.create(document.createElement("div"), { model });
+  const type = (text: string) => {
+    for (const letter of text) widget.trigger("keyboard", "type", { text: letter });
+  };
+  type("if (a) {\nb();\n}\n");
+  widget.setSelection(model.getFullModelRange());
+  type("a;\n".repeat(12));
+  expect(model.getAllDecorations().length).toBeLessThan(50);
+  for (let times = 0; times < 12; times++) {
+    type("{\n");
+    widget.trigger("keyboard", "undo", null);
+  }
+  expect(model.getAllDecorations().length).toBeLessThan(50);
+});

@@ -37,11 +37,22 @@ export function endOnce({ editor, Range }: CodeEditor): void {
     onWillType((typed) => {
       const model = widget.getModel();
       if (typed !== "\n" || !model) return;
-      // The widget forgets a pair that comes to stand on several lines.
-      const pairs = (widget.getSelections() ?? [])
-        .flatMap((selection) => model.getDecorationsInRange(selection).filter(isAddedPair))
-        .filter(({ range }) => range.startLineNumber === range.endLineNumber);
-      model.deltaDecorations([], pairs);
+      for (const selection of widget.getSelections() ?? []) {
+        const marks = model.getDecorationsInRange(selection).filter(isAddedPair);
+        // The widget forgets a pair that comes to stand on several lines, and the marks then stay with us. Where all of their
+        // text is deleted they would go along with the cursor.
+        const pairs = marks.filter(
+          ({ range }) =>
+            range.startLineNumber === range.endLineNumber && range.strictContainsRange(selection),
+        );
+        const emptied = marks.filter(({ range }) => range.isEmpty());
+        model.deltaDecorations([], pairs);
+        // Done together, a new mark would take over an old one's name, and go with it when the widget forgets that.
+        model.deltaDecorations(
+          [...pairs, ...emptied].map(({ id }) => id),
+          [],
+        );
+      }
     });
     onDidType((typed) => {
       const model = widget.getModel();

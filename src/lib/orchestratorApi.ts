@@ -173,6 +173,8 @@ export interface SessionStatusReply {
   /** The newest message that came with an id. */
   message_id?: string;
   status: "running" | (string & {});
+  /** Commands that go on although the agent has done its work. */
+  left_running?: string[];
 }
 export type CardDecision =
   | { kind: "confirm"; choice: string }

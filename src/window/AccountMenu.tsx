@@ -1,9 +1,8 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
-import { useFleet } from "../agents/index.ts";
+import { mayStop, useFleet } from "../agents/index.ts";
 import { isBusy } from "../agents/session/record.ts";
 import { ProfileMenu, type ProfileMenuProps } from "../app/menu/ProfileMenu.tsx";
-import { confirmAction } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { nameCommands } from "../lib/format/runningCommands.ts";
@@ -11,6 +10,7 @@ import { getAccount, maskedEmail, signOut } from "../services/account.ts";
 import { requestSettings } from "../services/buses.ts";
 import { commandsLeftRunning } from "../services/orchestrator/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { getCommandRuns } from "../services/userCommands.ts";
 import { mayCloseTools } from "../workbench/index.ts";
 
 /** Answers the function that signs the user out and shows the way back in. Agents can't work without an account. */
@@ -20,18 +20,10 @@ export function useSignOut(): () => void {
   return async () => {
     const busy = fleet.agents.filter(isBusy);
     const agents = busy.length === 1 ? "one agent" : `${busy.length} agents`;
-    const commands = nameCommands(await commandsLeftRunning().catch(() => []));
+    const ofUser = getCommandRuns().flatMap(({ cmd, done }) => (done ? [] : cmd));
+    const commands = nameCommands([...ofUser, ...(await commandsLeftRunning().catch(() => []))]);
     const ended = busy.length > 0 ? [agents, ...commands] : commands;
-    const isSure =
-      ended.length === 0 ||
-      (await confirmAction({
-        title: busy.length > 0 ? "Agents are still at work" : "Something is still running",
-        message: `Signing out now stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
-        confirmLabel: "Stop and Sign Out",
-        cancelLabel: "Keep Running",
-        danger: true,
-      }));
-    if (!isSure || !(await mayCloseTools())) return;
+    if (!(await mayStop(ended, "Signing out", "Stop and Sign Out")) || !(await mayCloseTools())) return;
     for (const { id } of busy) fleet.cancel(id);
     signOut();
     navigate("/welcome", { replace: true });

@@ -115,8 +115,8 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
 
   routes.get("/:id", (context) => {
     const session = sessions.get(context.req.param("id"));
-    const { id, status, messageId } = session;
-    return context.json({ session_id: id, status, message_id: messageId });
+    const { id, status, messageId, leftRunning } = session;
+    return context.json({ session_id: id, status, message_id: messageId, left_running: leftRunning });
   });
 
   routes.post("/:id/continue", async (context) => {

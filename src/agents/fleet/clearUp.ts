@@ -17,7 +17,7 @@ const SNAPSHOT_DAYS = 30;
 type Place = Pick<SessionHead, "worktree" | "workspaceRoot">;
 
 /** The agents' worktree in which a session works: one of its own, or another's that the user had opened. */
-const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
+export const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
   agentWorktreeOf(worktree || workspaceRoot || "") ?? "";
 
 /**
@@ -106,13 +106,13 @@ export async function bringBackWorktree(place: Place): Promise<void> {
 }
 
 /** What the user has started there and still runs, such as a development server. */
-const commandsIn = (worktree: string) =>
+export const commandsIn = (worktree: string) =>
   getCommandRuns().filter(({ root, done }) => !done && agentWorktreeOf(root) === worktree);
 
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
 
 /** Those in which somebody works or may go on. */
-const worktreesOf = (sessions: readonly SessionHead[]): Set<string> =>
+export const worktreesOf = (sessions: readonly SessionHead[]): Set<string> =>
   new Set(
     sessions.flatMap((session) => (session.archived && !isBusy(session) ? [] : worktreeOf(session) || [])),
   );

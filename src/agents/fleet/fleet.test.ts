@@ -105,6 +105,10 @@ async function expectEnded(): Promise<void> {
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
   expect(existsSync(file("late"))).toBe(false);
 }
+async function answerQuestion(text: string, value: true | null): Promise<void> {
+  await vi.waitFor(() => expect(questions.get()[0]?.message).toContain(text));
+  questions.get()[0]?.answer(value);
+}
 const typesOf = (id: string) => get(id).events.map(({ type }) => type);
 
 test("a launch, a follow-up and the way back to before each, with a commit in between", async () => {
@@ -468,11 +472,32 @@ test("deleting a session while it starts stops its agent", async () => {
   replies = [{ calls: [["shell", { command: endless }]] }];
   const started = launch("wait");
   await vi.waitFor(() => expect(fleet.sessions.getAll()).toHaveLength(1));
-  fleet.remove(fleet.sessions.getAll()[0]?.id as string);
+  const removed = fleet.remove(fleet.sessions.getAll()[0]?.id as string);
+  await answerQuestion("its agent", true);
+  await removed;
   await started;
   // Time in which it would begin.
   await new Promise((resolve) => setTimeout(resolve, 1200));
   await expectEnded();
+  expect(fleet.sessions.getAll()).toEqual([]);
+});
+
+test("a server that an agent has left running ends only once the user has agreed", async () => {
+  replies = [{ calls: [["shell", { command: endless, wait_seconds: 1 }]] }, { text: "It runs." }];
+  const id = await launch("serve");
+  await finished(id);
+  const kept = fleet.remove(id);
+  await answerQuestion("endless", null);
+  await kept;
+  expect(get(id).archived).toBeFalsy();
+  expect(isAtWork()).toBe(true);
+  // Its folder stays, and with it what runs there.
+  await fleet.setArchived(id, true);
+  expect(get(id).archived).toBe(true);
+  expect(questions.get()).toEqual([]);
+  const removed = fleet.remove(id);
+  await answerQuestion("endless", true);
+  await removed;
   expect(fleet.sessions.getAll()).toEqual([]);
 });
 
@@ -485,7 +510,13 @@ test("a session that was deleted at work comes back stopped, with its snapshots,
   const snapshots = await listCheckpoints(folders.root);
   expect(snapshots).toHaveLength(1);
 
-  await fleet.remove(id);
+  const kept = fleet.remove(id);
+  await answerQuestion("its agent", null);
+  await kept;
+  expect(isAtWork()).toBe(true);
+  const removed = fleet.remove(id);
+  await answerQuestion("its agent", true);
+  await removed;
   expect(fleet.sessions.getAll()).toEqual([]);
   await clearUp(fleet.sessions.getWithDeleted());
   toasts.get().at(-1)?.action?.run();

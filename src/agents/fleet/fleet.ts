@@ -11,6 +11,7 @@ import { createCopies } from "./copies.ts";
 import { createMarks } from "./marks.ts";
 import { createPickUp } from "./pickUp.ts";
 import { createPrompts } from "./prompts.ts";
+import { mayPutAway } from "./putAway.ts";
 import { createQueue } from "./queue.ts";
 import { nextSession, sessionRoot } from "./requests.ts";
 import { createResting } from "./resting.ts";
@@ -40,6 +41,7 @@ export function createFleet(stored: ListedSession[]) {
     await sessions.open(id).catch(() => null);
     const session = sessions.getOpen(id);
     if (!session) return removeWhere((other) => other.id === id);
+    if (!(await mayPutAway(session, sessions.getAll(), "delete"))) return;
     const draft = getDraft(id);
     const { sentAs } = runs.stop(id);
     const kept = isBusy(session) ? asStopped(session, sentAs) : session;
@@ -51,6 +53,11 @@ export function createFleet(stored: ListedSession[]) {
       setDraft(id, draft);
       setDraftImages(id, images);
     });
+  };
+  const setArchived = async (id: string, on: boolean): Promise<void> => {
+    const session = sessions.getAll().find((other) => other.id === id);
+    if (on && session && !(await mayPutAway(session, sessions.getAll(), "archive"))) return;
+    sessions.patch(id, { archived: on });
   };
   const clearFinished = (): void => removeWhere(isFinished);
 
@@ -73,6 +80,7 @@ export function createFleet(stored: ListedSession[]) {
     ...createQueue(sessions, runs, prompts),
     ...createCopies(sessions, runs),
     ...createMarks(sessions),
+    setArchived,
     answerQuestion: createAnswer(sessions, runs, prompts.followUp),
     cancel,
     remove,

@@ -24,7 +24,6 @@ export function createMarks(sessions: SessionList) {
     );
   const setPinned = (id: string, on: boolean): void => sessions.patch(id, { pinned: on });
   const setDone = (id: string, on: boolean): void => sessions.patch(id, { done: on });
-  const setArchived = (id: string, on: boolean): void => sessions.patch(id, { archived: on });
   const setUnread = (id: string, on: boolean): void =>
     sessions.update(id, (session) =>
       (session.unread ?? false) === on ? session : { ...session, unread: on },
@@ -43,5 +42,5 @@ export function createMarks(sessions: SessionList) {
       return { ...session, reverted, events: appendSessionEvents(session.events, news) };
     });
 
-  return { rename, configure, setPinned, setDone, setArchived, setUnread, setReviewed, setReverted };
+  return { rename, configure, setPinned, setDone, setUnread, setReviewed, setReverted };
 }

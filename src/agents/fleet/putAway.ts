@@ -1,0 +1,51 @@
+/** What runs in a session's folder may end when the session is put away. */
+import { confirmAction } from "../../app/notices/notices.ts";
+import { nameCommands } from "../../lib/format/runningCommands.ts";
+import { getSession } from "../../services/orchestrator/index.ts";
+import { isBusy, sessionDisplayTitle } from "../session/record.ts";
+import type { ListedSession } from "../types.ts";
+import { commandsIn, worktreeOf, worktreesOf } from "./clearUp.ts";
+
+/** `ended`: names, as a sentence lists them. Asks nothing where there are none. */
+export async function mayStop(
+  ended: readonly string[],
+  doing: string,
+  confirmLabel: string,
+): Promise<boolean> {
+  if (ended.length === 0) return true;
+  return confirmAction({
+    title: "Something is still running",
+    message: `${doing} now stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
+    confirmLabel,
+    cancelLabel: "Keep Running",
+    danger: true,
+  });
+}
+
+/** `sessions`: all that there are. */
+export async function mayPutAway(
+  session: ListedSession,
+  sessions: readonly ListedSession[],
+  way: "archive" | "delete",
+): Promise<boolean> {
+  const { id, sessionId } = session;
+  const others = sessions.filter((other) => other.id !== id);
+  const isDeleted = way === "delete";
+  const isAtWork = isBusy(session);
+  const worktree = worktreeOf(session);
+  // An archived one goes on in its folder until it has done its work.
+  const losesFolder = worktree !== "" && (isDeleted || !isAtWork) && !worktreesOf(others).has(worktree);
+  const own =
+    sessionId && (isDeleted || losesFolder) && !others.some((other) => other.sessionId === sessionId)
+      ? await getSession(sessionId).then(
+          ({ left_running = [] }) => left_running,
+          () => [],
+        )
+      : [];
+  const users = losesFolder ? commandsIn(worktree).map(({ cmd }) => cmd) : [];
+  const ended = [...(isDeleted && isAtWork ? ["its agent"] : []), ...nameCommands([...own, ...users])];
+  const name = `“${sessionDisplayTitle(session)}”`;
+  return isDeleted
+    ? mayStop(ended, `Deleting ${name}`, "Stop and Delete")
+    : mayStop(ended, `Archiving ${name}`, "Stop and Archive");
+}

@@ -94,6 +94,29 @@ it.each(["bash", "zsh", "fish"])(
 );
 
 it.each([
+  ["bash", `X=$(${sleep(7)})`, "while true; do :; done"],
+  ["zsh", `X=$(${sleep(7)})`, "while true; do :; done"],
+  ["fish", `set X (${sleep(7)})`, "while true; end"],
+])("%s: what it runs without a job is named until it is at its prompt again", async (program, line, loop) => {
+  const { terminal, runs, enter } = await openShell(program);
+  await enter("");
+  terminal.write(`${line}\r`);
+  await runs(sleep(7));
+  terminal.write("\u0003");
+  await enter("");
+  await runs();
+  terminal.write(`${loop}\r`);
+  await vi.waitFor(async () => expect(await terminal.running()).toHaveLength(1), OFTEN);
+  terminal.write("\u0003");
+  await enter("");
+  await runs();
+  terminal.write(`${program}\r`);
+  await runs(program);
+  terminal.write(`${line}\r`);
+  await runs(sleep(7));
+});
+
+it.each([
   ["bash", "zsh"],
   ["zsh", "bash"],
 ])("%s: a program in its place is named, another shell isn't", async (program, other) => {

@@ -21,18 +21,48 @@ interface Process {
 const FIELDS = ["pid", "ppid", "pgid", "tpgid", "tty", "sigignore", "args"];
 const MOST_OUTPUT = 64 * 2 ** 20;
 
-/** `shell` was started as `program`. Null where the system doesn't tell. */
-export async function readJobs(shell: number, program: string): Promise<string[] | null> {
-  const options = { env: withFixedPlaces(process.env), maxBuffer: MOST_OUTPUT };
+/**
+ * `shell` was started as `program`; `hasEntered`: the user has given it a line. Null where the system doesn't tell.
+ */
+export async function readJobs(
+  shell: number,
+  program: string,
+  hasEntered: boolean,
+): Promise<string[] | null> {
   const fields = FIELDS.flatMap((field) => ["-o", `${field}=`]);
-  const listed = await promisify(execFile)("ps", ["-A", "-ww", ...fields], options).catch(() => null);
-  const all = listed?.stdout.split("\n").flatMap((line) => parseProcess(line) ?? []);
+  const listed = await ask("ps", "-A", "-ww", ...fields);
+  const all = listed?.split("\n").flatMap((line) => parseProcess(line) ?? []);
   if (!all) return null;
   const top = all.find(({ id }) => id === shell);
   if (!top) return [];
-  const jobs = jobsOf(top, all);
-  return hasGivenWay(top, program) && !top.outlivesHangup ? [top.command, ...jobs] : jobs;
+  // Before the first line it reads its own files.
+  const atWork = hasEntered ? await findAtWork(top, all) : undefined;
+  const jobs = jobsOf(top, all, atWork);
+  if (hasGivenWay(top, program)) return top.outlivesHangup ? jobs : [top.command, ...jobs];
+  return jobs.length === 0 && atWork && editsLines(atWork) ? [atWork.command] : jobs;
 }
+
+async function ask(program: string, ...args: string[]): Promise<string | null> {
+  const options = { env: withFixedPlaces(process.env), maxBuffer: MOST_OUTPUT };
+  const answer = await promisify(execFile)(program, args, options).catch(() => null);
+  return answer?.stdout ?? null;
+}
+
+/**
+ * The shell in front while it runs something itself, be it a loop or `$(…)`: at its prompt it reads each key and shows
+ * it, and gives the terminal back its own way of doing so before it runs a line.
+ */
+async function findAtWork({ terminal, groupInFront }: Process, all: readonly Process[]) {
+  const shell = all.find(({ id, hasPrompt }) => id === groupInFront && hasPrompt);
+  if (!shell) return undefined;
+  const device = process.platform === "linux" ? "-F" : "-f";
+  const settings = await ask("stty", device, `/dev/${terminal}`, "-a");
+  return settings && /\sicanon\b|\secho\b/.test(settings) ? shell : undefined;
+}
+
+/** Others may leave that to the terminal, and look the same at their prompt as at work. */
+const editsLines = ({ command }: Process) =>
+  /^-?(bash|zsh|fish)$/.test(path.basename(command.split(" ")[0] ?? ""));
 
 /** After `exec npm start` no shell is left. One that has only just started has no prompt either, but its name. */
 function hasGivenWay({ hasPrompt, command }: Process, program: string): boolean {
@@ -52,17 +82,20 @@ function parseProcess(line: string): Process | null {
   return { id, parent, group, groupInFront, terminal, outlivesHangup, hasPrompt, command };
 }
 
-/** A shell gives each job a process group of its own. */
-function jobsOf(shell: Process, all: readonly Process[]): string[] {
+/** A shell gives each job a process group of its own, and keeps in its own what it waits for itself. */
+function jobsOf(shell: Process, all: readonly Process[], atWork: Process | undefined): string[] {
   const jobs = new Map<number, Process>();
   for (const child of all) {
     const { parent, terminal, group, groupInFront, outlivesHangup } = child;
-    if (parent !== shell.id || terminal !== shell.terminal || group === shell.group) continue;
-    if (outlivesHangup || jobs.has(group) || (group !== groupInFront && tells(child, shell))) continue;
+    const isOwn = group === shell.group;
+    if (parent !== shell.id || terminal !== shell.terminal || (isOwn && shell !== atWork)) continue;
+    // Programs that its prompt keeps there were started before.
+    if (outlivesHangup || (jobs.has(group) && !isOwn)) continue;
+    if (group !== groupInFront && tells(child, shell)) continue;
     jobs.set(group, child);
   }
   return [...jobs.values()].flatMap((job) => {
-    const inner = jobsOf(job, all);
+    const inner = jobsOf(job, all, atWork);
     return inner.length > 0 ? inner : commandOf(job, shell, all);
   });
 }

@@ -54,7 +54,7 @@ export function startTerminal(
     async running() {
       // Whatever was entered there may go on.
       if (options.host) return hasEntered ? [`ssh ${options.host}`] : [];
-      return (await readJobs(pty.pid, program)) ?? inFront();
+      return (await readJobs(pty.pid, program, hasEntered)) ?? inFront();
     },
     size: () => ({ cols: pty.cols, rows: pty.rows }),
     write(data) {

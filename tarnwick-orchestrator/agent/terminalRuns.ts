@@ -11,12 +11,18 @@ export class TerminalRuns {
   /** That of the session. */
   readonly name: string;
   readonly #runs = new Map<string, CommandRun>();
+  #ofTurn: CommandRun[] = [];
   readonly #keepGroups: (groups: number[]) => void;
 
   /** `keepGroups` notes the process groups of what runs, for a later process that has to end them. */
   constructor(name: string, keepGroups: (groups: number[]) => void) {
     this.name = name;
     this.#keepGroups = keepGroups;
+  }
+
+  /** What has been started until now goes on when the coming turn is stopped. */
+  startTurn(): void {
+    this.#ofTurn = [];
   }
 
   start(command: string, cwd: string, emit: EmitEvent): CommandRun {
@@ -34,6 +40,7 @@ export class TerminalRuns {
       },
     );
     this.#runs.set(run.id, run);
+    this.#ofTurn.push(run);
     this.#noteGroups();
     report({});
     return run;
@@ -47,9 +54,17 @@ export class TerminalRuns {
     return this.#busy().length > 0;
   }
 
-  /** Also servers and the like that a command has started in the background before it ended. */
+  stopTurn(): void {
+    this.#stop(this.#ofTurn);
+  }
+
   stopAll(): void {
-    for (const run of this.#runs.values()) {
+    this.#stop(this.#runs.values());
+  }
+
+  /** Also servers and the like that a command has started in the background before it ended. */
+  #stop(runs: Iterable<CommandRun>): void {
+    for (const run of runs) {
       if (run.exitCode === null) run.stop();
       else if (hasLeftBehind(run.group)) endGroup(run.group);
     }

@@ -308,10 +308,16 @@ test("what an agent leaves running is told of until it has ended", async () => {
     ["shell", { command: "sleep 300", wait_seconds: 1 }],
     ["shell", { command: "echo done" }],
   ];
-  await start(inOrder({ calls: left }, { text: "The server runs." }));
+  const wait: [string, object][] = [["shell", { command: "touch waits; sleep 200" }]];
+  await start(inOrder({ calls: left }, { text: "The server runs." }, { calls: wait }));
   const id = await client.createSession("Serve", folders.root, { permission: "full-auto" });
   await client.finish(id);
   expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]);
+  // Stopping another turn is none of their business.
+  await client.json(at(id, "continue"), { message: "Wait", ...goOn });
+  await vi.waitFor(() => expect(existsSync(file("waits"))).toBe(true));
+  await client.send(at(id, "cancel"));
+  await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]));
   await client.send(at(id, "cancel"));
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([]));
 });

@@ -264,13 +264,15 @@ export class Session {
   }
 
   /**
-   * Answers what the turn has changed in files, and what it has used: both are known only when it has ended. Background
-   * commands end as well, unless the session `goesOn`.
+   * Answers what the turn has changed in files, and what it has used: both are known only when it has ended. Its
+   * background commands end as well, unless the session `goesOn`; without a turn all that the session has left running.
    */
   async cancel(goesOn = false): Promise<SessionEvent[]> {
     const lines: string[] = [];
     const leave = this.#parts.log.subscribe((line) => lines.push(line));
-    if (!goesOn) this.#parts.terminals.stopAll();
+    const { terminals } = this.#parts;
+    if (!goesOn && this.#isAtWork) terminals.stopTurn();
+    else if (!goesOn) terminals.stopAll();
     this.#turn?.cancel(new TurnCancelled());
     const patience = new AbortController();
     await Promise.race([
@@ -304,6 +306,7 @@ export class Session {
     const { record, log } = this.#parts;
     record.status = "running";
     log.startTurn();
+    this.#parts.terminals.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
     turn.emit(null, "session_started", { goal }, name || undefined);

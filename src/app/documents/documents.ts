@@ -1,5 +1,6 @@
 /** The files that were opened in code editors, each once, with their undo histories. */
 
+import type { editor } from "monaco-editor";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { holdsFile } from "../../lib/paths.ts";
@@ -16,6 +17,7 @@ import { findUnsavedText, forgetUnsavedText, getUnsavedTexts } from "./unsavedTe
 const KEPT_DOCUMENTS = 30;
 
 const documents = new Map<string, Promise<TextDocument>>();
+const byModel = new WeakMap<editor.ITextModel, TextDocument>();
 /** The same file may be reached through two folders of the workspace. */
 const keyOf = (place: FilePlace) => absolutePathOf(place, place.root);
 
@@ -40,6 +42,7 @@ onEditorSettingsChange((settings) => {
 async function readDocument(place: FilePlace): Promise<TextDocument> {
   const codeEditor = await loadCodeEditor();
   const document = await TextDocument.open(place, codeEditor);
+  byModel.set(document.model, document);
   const indentation = applyIndentation(document.model, place);
   // Whoever opens an empty file begins to write it, and it has no lines yet that show how.
   if (!document.text) await Promise.all([indentation, knowLanguage(codeEditor, document.model)]);
@@ -90,8 +93,20 @@ function saveWaitingTexts(): void {
     if (!documents.has(keyOf({ root, path }))) openDocument({ root, path }).catch(() => {});
 }
 
-export const findDocumentOfModel = async (uri: string): Promise<TextDocument | undefined> =>
-  (await loadedDocuments()).find(({ model }) => model.uri.toString() === uri);
+/** undefined for a text that is no file. */
+export const documentOfModel = (model: editor.ITextModel): TextDocument | undefined => byModel.get(model);
+
+/**
+ * Before several texts are changed at once: takes over what others have written to them, and answers when no question
+ * about any of them is open.
+ */
+export async function settleDocuments(settling: readonly TextDocument[]): Promise<void> {
+  do {
+    await Promise.all(settling.map((document) => document.untilFree()));
+    // Those that are open but not in view may have changed on disk.
+    await Promise.all(settling.map((document) => document.checkDisk()));
+  } while (settling.some(({ isHeld }) => isHeld));
+}
 
 /** The texts as the user sees them, saved or not. Files without a text are left out. */
 export async function textsOf<T extends FilePlace>(files: readonly T[]): Promise<(T & SourceFile)[]> {

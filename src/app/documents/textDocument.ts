@@ -66,7 +66,7 @@ export class TextDocument {
   #savedVersion: number;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
-  #isHeld = false;
+  readonly #holds = new Set<Promise<void>>();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
@@ -138,18 +138,28 @@ export class TextDocument {
       } else if (disk === this.text) this.#markSaved(disk);
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-      else if (!this.#isHeld) this.#take(disk);
+      else if (!this.isHeld) this.#take(disk);
     });
   }
 
   /** For a question about the text as it stands: takes over no other one until the answered function is called. */
   hold(): () => Promise<void> {
-    this.#isHeld = true;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#holds.add(promise);
     return async () => {
-      if (!this.#isHeld) return;
-      this.#isHeld = false;
+      if (!this.#holds.delete(promise)) return;
+      resolve();
       await this.checkDisk();
     };
+  }
+
+  get isHeld(): boolean {
+    return this.#holds.size > 0;
+  }
+
+  /** For whoever changes a text that the user may be asked about. Ends when all such questions are over. */
+  async untilFree(): Promise<void> {
+    while (this.isHeld) await Promise.all(this.#holds);
   }
 
   /** Gives up the user's changes. */

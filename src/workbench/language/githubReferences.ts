@@ -2,6 +2,7 @@
 
 import type { editor, Position } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { documentOfModel } from "../../app/documents/documents.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { clip } from "../../lib/format/clip.ts";
 import { createIssue } from "../../services/git/issues.ts";
@@ -152,6 +153,7 @@ async function createIssueFromComment(
   const number = /\/(\d+)(?:[#?].*)?$/.exec(url)?.[1];
   const model = editor.getModel(Uri.parse(uri));
   if (!ok || !number || !model) return;
+  await documentOfModel(model)?.untilFree();
   const column = endOfComment(model.getLineContent(line)) + 1;
   const range = { startLineNumber: line, endLineNumber: line, startColumn: column, endColumn: column };
   model.pushEditOperations([], [{ range, text: ` (#${number})` }], () => null);

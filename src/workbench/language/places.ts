@@ -1,15 +1,15 @@
 /** From the code editor's texts and positions to files and the language servers' positions, and back. */
 import type { editor, IPosition, IRange, Uri } from "monaco-editor";
 import type { Range } from "vscode-languageserver-protocol";
-import { findDocumentOfModel } from "../../app/documents/documents.ts";
+import { documentOfModel } from "../../app/documents/documents.ts";
 import { unsavedTextsIn } from "../../app/documents/unsavedTexts.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import type { LspPlace } from "../../services/orchestrator/languageServers.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 
 /** null for a text that is no file. */
-export async function lspPlace(model: editor.ITextModel, position: IPosition): Promise<LspPlace | null> {
-  const document = await findDocumentOfModel(model.uri.toString());
+export function lspPlace(model: editor.ITextModel, position: IPosition): LspPlace | null {
+  const document = documentOfModel(model);
   return (
     (document && {
       ...document.place,
@@ -33,7 +33,7 @@ export async function lspPlaceInProject(
   model: editor.ITextModel,
   position: IPosition,
 ): Promise<LspPlace | null> {
-  const place = await lspPlace(model, position);
+  const place = lspPlace(model, position);
   const root = users.get(model.uri.toString());
   if (!place || root === undefined) return place;
   const path = pathOnHost(absolutePathOf(place, place.root));

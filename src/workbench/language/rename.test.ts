@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { beforeAll, expect, it, vi } from "vitest";
 import type { RenameFile } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
@@ -109,4 +110,25 @@ it("takes the mark in front of a private name for a part of it, and changes no h
 
   length = 7;
   await expect(rename(monaco, model, position, "#wick")).rejects.toThrow("can’t be changed here");
+});
+
+it("changes no text while the next name is being typed, and renames that after it", async () => {
+  writeFileSync(at("e.txt"), "lamp, oil\n");
+  for (const name of Object.keys(edits)) delete edits[name];
+  edits["e.txt"] = [0, 0];
+  length = 4;
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const { rename } = await import("./rename.ts");
+  const document = await openDocument({ root, path: "e.txt" });
+  const closeBox = document.hold();
+  const first = rename(monaco, document.model, { lineNumber: 1, column: 1 } as never, "lantern").then(() => {
+    edits["e.txt"] = [0, 9];
+    length = 3;
+  });
+  await Promise.race([first, delay(500)]);
+  expect(document.text).toBe("lamp, oil\n");
+  const second = rename(monaco, document.model, { lineNumber: 1, column: 8 } as never, "fuel");
+  await closeBox();
+  await Promise.all([first, second]);
+  expect(read("e.txt")).toBe("lantern, fuel\n");
 });

@@ -1,6 +1,11 @@
 import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { holdDocuments, openDocument, saveOpenFiles } from "../../app/documents/documents.ts";
+import {
+  holdDocuments,
+  openDocument,
+  saveOpenFiles,
+  settleDocuments,
+} from "../../app/documents/documents.ts";
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
@@ -73,20 +78,36 @@ export function nameAt(model: editor.ITextModel, position: IPosition): editor.IW
   return { word: mark + word, startColumn: startColumn - mark.length, endColumn };
 }
 
+/** Each goes by the names that the one before has left. */
+let last: Promise<unknown> = Promise.resolve();
+
 /** Renames a symbol in every file, and saves them. Throws, before anything is changed, when it can't be done. */
-export async function rename(
-  { Uri }: CodeEditor,
+export function rename(
+  codeEditor: CodeEditor,
   model: editor.ITextModel,
   askedAt: IPosition,
   newName: string,
 ): Promise<void> {
   const oldName = nameAt(model, askedAt)?.word;
-  const position = await letOthersIn(model, askedAt);
+  const renaming = letOthersIn(model, askedAt, last).then((position) =>
+    renameAt(codeEditor, model, position, oldName, newName),
+  );
+  last = renaming.catch(() => {});
+  return renaming;
+}
+
+async function renameAt(
+  { Uri }: CodeEditor,
+  model: editor.ITextModel,
+  position: IPosition,
+  oldName: string | undefined,
+  newName: string,
+): Promise<void> {
   if (nameAt(model, position)?.word !== oldName) throw new Error(JUST_CHANGED);
   const asked = model.getVersionId();
   // Servers write down whatever they are given.
   if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
-  const place = await lspPlace(model, position);
+  const place = lspPlace(model, position);
   // What the user saves by hand goes along with the question.
   if (place) await saveOpenFiles(place.root);
   const found = place && (await lspRename(place, newName));
@@ -102,8 +123,7 @@ export async function rename(
   letGo();
   letGo = holdDocuments(places);
   const documents = await Promise.all(places.map(openToRename));
-  // Those that are open but not in view may have changed on disk, which the language server has seen.
-  await Promise.all(documents.map((document) => document.checkDisk()));
+  await settleDocuments(documents);
   const contested = documents.filter(({ state }) => state.onDisk !== "as-known");
   if (contested.length > 0)
     throw new Error(`Somebody else has changed ${namesOf(contested)}, too. Decide there, then rename again.`);

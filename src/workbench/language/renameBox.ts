@@ -1,10 +1,11 @@
 /**
  * The code editor closes the box for a new name as soon as the text changes, and the rest of the name is typed into the
- * code. So what others write into the file comes into its text only when the name is there.
+ * code. So what others write into the file, and what the renaming before changes, comes into its text only when the name
+ * is there.
  */
 import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { findDocumentOfModel } from "../../app/documents/documents.ts";
+import { documentOfModel } from "../../app/documents/documents.ts";
 
 /** What is used of the code editor's own part for renaming; its types leave it out. */
 interface RenameController {
@@ -24,7 +25,7 @@ export function holdTextWhileNaming({ editor }: CodeEditor): void {
     box.run = async () => {
       const naming = run();
       const model = widget.getModel();
-      const document = model && (await findDocumentOfModel(model.uri.toString()));
+      const document = model && documentOfModel(model);
       if (!document) return naming;
       const letIn = document.hold();
       held.set(model, letIn);
@@ -33,8 +34,12 @@ export function holdTextWhileNaming({ editor }: CodeEditor): void {
   });
 }
 
-/** Answers where the name stands after that. */
-export async function letOthersIn(model: editor.ITextModel, position: IPosition): Promise<IPosition> {
+/** Answers where the name stands after that, and after what they are still at. */
+export async function letOthersIn(
+  model: editor.ITextModel,
+  position: IPosition,
+  others: Promise<unknown>,
+): Promise<IPosition> {
   const { lineNumber, column } = position;
   const range = {
     startLineNumber: lineNumber,
@@ -44,6 +49,7 @@ export async function letOthersIn(model: editor.ITextModel, position: IPosition)
   };
   const marks = model.deltaDecorations([], [{ range, options: {} }]);
   await held.get(model)?.();
+  await others;
   const now = model.getDecorationRange(marks[0] ?? "")?.getStartPosition();
   model.deltaDecorations(marks, []);
   return now ?? position;

@@ -45,7 +45,7 @@ export function followServerProblems(
     const model = widget.getModel();
     if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
     const version = model.getVersionId();
-    const place = await lspPlace(model, { lineNumber: 1, column: 1 });
+    const place = lspPlace(model, { lineNumber: 1, column: 1 });
     if (isOver) return;
     follow(place?.root ?? "");
     const found = place && (await lspDiagnostics(place));

@@ -4,7 +4,7 @@ import { hasHooks } from "../../agents/hooks/hooksFile.ts";
 import { runHooks } from "../../agents/hooks/runHooks.ts";
 import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { findDocumentOfModel } from "../../app/documents/documents.ts";
+import { documentOfModel } from "../../app/documents/documents.ts";
 import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/controlPlane/index.ts";
 import { lspMissingImports } from "../../services/orchestrator/languageServers.ts";
 import { type AppSettings, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
@@ -18,8 +18,6 @@ const SUFFIX_CHARACTERS = 800;
 const PAUSE_MS = 300;
 
 type InlineCompletions = EditorLanguages.InlineCompletions;
-
-const pathOfModel = async (uri: string) => (await findDocumentOfModel(uri))?.place.path ?? "";
 
 async function mayRead(path: string): Promise<boolean> {
   if (!(await hasHooks("beforeTabFileRead"))) return true;
@@ -47,10 +45,11 @@ const wordsOf = (text: string) => text.match(/[\w$]+/g) ?? [];
 
 /** Only for what the suggestion brought: the user's own unfinished names are theirs. */
 async function addImports({ model, event }: Shown): Promise<void> {
-  const place = await lspPlace(model, { lineNumber: 1, column: 1 });
+  const place = lspPlace(model, { lineNumber: 1, column: 1 });
   const version = model.getVersionId();
   const brought = new Set(wordsOf(event.suggestion ?? ""));
   const edits = place ? await lspMissingImports(place) : [];
+  await documentOfModel(model)?.untilFree();
   if (model.isDisposed() || model.getVersionId() !== version) return;
   const wanted = edits.filter(({ newText }) => wordsOf(newText).some((word) => brought.has(word)));
   model.pushEditOperations(
@@ -99,7 +98,7 @@ export function registerTabCompletion(monaco: CodeEditor): void {
       const text = model.getValue();
       const offset = model.getOffsetAt(position);
       const prefix = text.slice(Math.max(0, offset - PREFIX_CHARACTERS), offset);
-      const path = await pathOfModel(model.uri.toString());
+      const path = documentOfModel(model)?.place.path ?? "";
       const language = model.getLanguageId();
       const isWanted = prefix.trim() && path && loadEditorSettings().inlineSuggest;
       // A user's program may be asked last of all.

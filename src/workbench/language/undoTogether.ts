@@ -1,4 +1,5 @@
 /** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
+import { settleDocuments } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
 export interface TextChange {
@@ -67,8 +68,7 @@ export async function changeTogether(
     return documentsOf(unsaved);
   };
   const goTogether = async (side: Side): Promise<TextDocument[]> => {
-    // What others have written meanwhile shows only in the files.
-    await Promise.all(steps.map(({ document }) => document.checkDisk()));
+    await settleDocuments(documentsOf(steps));
     const changed = steps.filter(
       (step) => !isAt(step, otherThan(side)) || step.document.state.onDisk !== "as-known",
     );

@@ -67,6 +67,14 @@ export async function watchFrames(
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = session.connection()?.session(sessionId);
     if (!frame) return;
+    if (targetInfo.type !== "iframe") {
+      // A worker, which the browser holds back like a frame.
+      frame
+        .send("Runtime.runIfWaitingForDebugger")
+        .then(() => session.send("Target.detachFromTarget", { sessionId }))
+        .catch(() => {});
+      return;
+    }
     frame.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name !== SURFACE_BINDING) return;
       const message = JSON.parse(payload) as FromSurface;
@@ -100,7 +108,8 @@ export async function watchFrames(
       // The script has to be there before the frame's own.
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "iframe" }],
+      // All that the browser holds back: whatever isn't listed would wait for ever.
+      filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }],
     }),
   ]);
 }

@@ -23,6 +23,13 @@ test("a trace names the places in the files that somebody has written", async ()
     "/built.js": made.replace(inside, "maps/built.js.map"),
     "/maps/built.js.map": JSON.stringify(map),
     "/plain.js": "throw 1",
+    "/joined.js": `const a = 1;\n${made.replace(inside, "joined.js.map")}`,
+    "/joined.js.map": JSON.stringify({
+      sections: [
+        { offset: { line: 0, column: 0 }, map: { sources: ["a.ts"], mappings: "AAAA" } },
+        { offset: { line: 1, column: 0 }, map },
+      ],
+    }),
   };
   const server = createServer(({ url = "" }, response) => void response.end(served[url]));
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -39,5 +46,7 @@ test("a trace names the places in the files that somebody has written", async ()
   expect(await sourcePlaces()(trace(`${site}/built.js:${place}`, `${site}/src/lamp.ts?t=1:${place}`))).toBe(
     trace(`${site}/lamp.ts:7:9`, `${site}/src/lamp.ts:7:9`),
   );
+  const [line, column] = place.split(":").map(Number) as [number, number];
+  expect(await sourcePlaces()(`${site}/joined.js:${line + 1}:${column}`)).toBe(`${site}/lamp.ts:7:9`);
   expect(await sourcePlaces()("no place")).toBe("no place");
 });

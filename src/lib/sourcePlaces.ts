@@ -1,7 +1,9 @@
 interface SourceMap {
   mappings?: string;
-  sources: string[];
+  sources?: string[];
   sourceRoot?: string;
+  /** Of a script that was put together of several: a map for each part, in the order in which they stand there. */
+  sections?: { offset: { line: number; column: number }; map: SourceMap }[];
 }
 
 /**
@@ -66,13 +68,25 @@ export function sourcePlaces(): (trace: string) => Promise<string> {
     return found;
   }
 
+  function findPlace(map: SourceMap, script: string, line: number, column: number): string | undefined {
+    const part = map.sections?.findLast(
+      ({ offset }) => offset.line < line || (offset.line === line && offset.column <= column),
+    );
+    if (part) {
+      const { offset } = part;
+      const start = offset.line === line ? offset.column : 0;
+      return findPlace(part.map, script, line - offset.line, column - start);
+    }
+    const [source = -1, row = 0, start = 0] = lookUp(map.mappings ?? "", line, column) ?? [];
+    const name = map.sources?.[source];
+    return name && `${new URL((map.sourceRoot ?? "") + name, script)}:${row + 1}:${start + 1}`;
+  }
+
   async function placeOf(script: string, line: number, column: number): Promise<string | undefined> {
     const reading = maps.get(script) ?? readMap(script).catch(() => null);
     maps.set(script, reading);
     const map = await reading;
-    const [source = -1, row = 0, start = 0] = lookUp(map?.mappings ?? "", line - 1, column - 1) ?? [];
-    const name = map?.sources[source];
-    return name && `${new URL((map?.sourceRoot ?? "") + name, script)}:${row + 1}:${start + 1}`;
+    return map ? findPlace(map, script, line - 1, column - 1) : undefined;
   }
 
   return async (trace) => {

@@ -74,12 +74,14 @@ interface Notices {
   create(id: string, details: { title: string }): Promise<string>;
 }
 
+let hasWorked = false;
 let hasBrokenOff = false;
 let orders = 0;
 let endDownload: (() => void) | undefined;
 let isAwaited = false;
 const site = createServer(({ url, method }, response) => {
   if (method === "POST" && url === "/order") orders++;
+  if (url === "/worked") hasWorked = true;
   if (url === "/prices.csv") {
     response.setHeader("content-disposition", "attachment");
     return void response.end("lamp,5");
@@ -127,6 +129,19 @@ const shop = createServer(({ url, headers }, response) => {
     return void response.writeHead(302, { location: "/", "set-cookie": "user=ada; HttpOnly; Path=/" }).end();
   if (url === "/sign-out")
     return void response.writeHead(302, { location: "/", "set-cookie": "user=; Max-Age=0; Path=/" }).end();
+  if (url === "/ask-elsewhere") {
+    const asked = [
+      "asked=1; Path=/",
+      "open=1; SameSite=None; Secure; Path=/",
+      "own=1; SameSite=Strict; Path=/",
+    ];
+    const location = `http://127.0.0.1:${portOf(trap)}/identity`;
+    return void response.writeHead(302, { location, "set-cookie": asked }).end();
+  }
+  if (url === "/arrive")
+    return void response
+      .writeHead(200, { "content-type": "text/html", "set-cookie": "user=grace; Path=/" })
+      .end(`<p>arrived with ${headers.cookie}</p><a href="/">go on</a>`);
   const type = url === "/stock" ? "application/json" : url === "/bill.pdf" ? "application/pdf" : "text/html";
   response.writeHead(200, { "content-type": type, "x-frame-options": "DENY" });
   if (type !== "text/html") return void response.end('{"lamps":5}');
@@ -142,6 +157,9 @@ const trap = createServer(({ url }, response) => {
     "content-type": "text/html",
     ...(isUpload && { "content-security-policy": "sandbox; default-src 'none'; frame-ancestors 'none'" }),
   });
+  if (url === "/identity")
+    return void response.end(`<form method="post" action="http://localhost:${portOf(shop)}/arrive"></form>
+      <script>document.forms[0].submit()</script>`);
   const shopFrame = `<iframe src="http://127.0.0.1:${portOf(shop)}"></iframe>`;
   response.end(
     isUpload
@@ -400,6 +418,11 @@ it("lets an application under development work in the pane: sign-in, a second se
   await expect.poll(shown).toMatch(/^nobody/);
   await visit("/stock");
   await expect.poll(shown).toContain('{"lamps":5}');
+  // The sign-in of another site comes back with a form, as those of companies do.
+  await visit("/ask-elsewhere");
+  await expect.poll(shown).toMatch(/^arrived with (asked=1; open=1|open=1; asked=1)go on$/);
+  await visit("/");
+  await expect.poll(shown).toMatch(/user=grace.*own=1|own=1.*user=grace/s);
   // No frame shows one.
   await visit("/bill.pdf");
   await expect.poll(() => readFile(path.join(app.home, "Downloads", "bill.pdf"), "utf8")).toContain("lamps");
@@ -1026,4 +1049,35 @@ it("tells where an answer wasn't JSON and where none came, and lets a page copy"
     await expect.poll(() => textOf(`${shown} .devtools-list`)).toMatch(told);
   await frame?.locator("button").click();
   await frame?.waitForSelector("::-p-text(Copied)");
+});
+
+it("leaves the keys where the user types, whatever a page asks for", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/form`);
+  await fillIn(page, ".composer textarea", "Light");
+  await frame?.$eval("input", (field) => field.focus());
+  await page.keyboard.type(" it");
+  expect(await page.$eval(".composer textarea", ({ value }) => value)).toBe("Light it");
+  // Once the user turns to the page, its wish counts.
+  await page.focus(`${shown} .browser-frame`);
+  await expect.poll(() => frame?.evaluate(() => document.activeElement?.localName)).toBe("input");
+  await page.keyboard.type("lamp");
+  expect(await frame?.$eval("input", ({ value }) => value)).toBe("lamp");
+  await fillIn(page, ".composer textarea", "");
+});
+
+it("runs a page's workers, though nobody debugs them", async () => {
+  const frame = await openInTab(`http://localhost:${portOf(site)}/more`);
+  await frame?.evaluate(() => {
+    const script = (text: string) => URL.createObjectURL(new Blob([text]));
+    setTimeout(() => {
+      const inner = script("postMessage(1)");
+      const outer = script(`new Worker("${inner}").onmessage = () => postMessage(2)`);
+      new Worker(outer).onmessage = () => fetch("/worked");
+    }, 2000);
+  });
+  // Whoever drives the browser lets them go on.
+  await app.browser.disconnect();
+  await expect.poll(() => hasWorked).toBe(true);
+  await app.reconnect();
 });

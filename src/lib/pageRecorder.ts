@@ -137,32 +137,33 @@ function recordPage(
   function keepCookies(): void {
     const cookie = Object.getOwnPropertyDescriptor(Document.prototype, "cookie");
     if (!cookie?.set) return;
+    const write = (value: string) => {
+      // The site's name isn't the proxy's.
+      const dropped = proxied
+        ? /;\s*(domain=[^;]*|samesite=[^;]*|secure|priority=[^;]*)/gi
+        : /;\s*(samesite=[^;]*|secure|priority=[^;]*)/gi;
+      // The shell tells by the priority which ones their site has opened to others.
+      const mark = /;\s*samesite=none/i.test(value) ? "" : "; Priority=High";
+      cookie.set?.call(document, `${value.replace(dropped, "")}; SameSite=None; Secure${mark}`);
+    };
     Object.defineProperty(document, "cookie", {
       configurable: true,
       get: () => cookie.get?.call(document),
-      set: (value: string) => {
-        // The site's name isn't the proxy's.
-        const dropped = proxied
-          ? /;\s*(domain=[^;]*|samesite=[^;]*|secure)/gi
-          : /;\s*(samesite=[^;]*|secure)/gi;
-        const plain = String(value).replace(dropped, "");
-        cookie.set?.call(document, `${plain}; SameSite=None; Secure`);
-      },
+      set: (value) => write(String(value)),
     });
     if (!window.cookieStore) return;
     const store = CookieStore.prototype;
-    const { set } = store;
-    const write = (given: string | CookieInit | CookieStoreDeleteOptions, more?: Partial<CookieInit>) =>
-      set.call(window.cookieStore, {
-        value: "",
-        ...(typeof given === "string" ? { name: given } : given),
-        ...more,
-        ...(proxied && { domain: null }),
-        sameSite: "none",
-      });
+    const writeInit = async (given: CookieInit) => {
+      const { name, value, path = "/", domain, expires, sameSite = "strict" } = given;
+      const parts = [`${name}=${value}`, `Path=${path}`, `SameSite=${sameSite}`];
+      if (domain) parts.push(`Domain=${domain}`);
+      if (expires != null) parts.push(`Expires=${new Date(expires).toUTCString()}`);
+      write(parts.join("; "));
+    };
     store.set = (given: string | CookieInit, value?: string) =>
-      write(given, value === undefined ? {} : { value });
-    store.delete = (given) => write(given, { value: "", expires: 0 });
+      writeInit(typeof given === "string" ? { name: given, value: value ?? "" } : given);
+    store.delete = (given) =>
+      writeInit({ ...(typeof given === "string" ? { name: given } : given), value: "", expires: 0 });
   }
 
   function followPage(): void {
@@ -245,9 +246,27 @@ function recordPage(
     window.addEventListener("focus", focusField);
   }
 
-  /** The browser forgets which field of a frame had the keys once they go to the page around it. */
+  /**
+   * As in a tab of its own, a page has the keys only when its user turns to it. Until then it may choose which field gets
+   * them; the browser would take them from wherever the user types. It also forgets that field once the keys go to the
+   * page around the frame.
+   */
   function keepFocus(): void {
     let left: HTMLElement | null = null;
+    let chosen: HTMLElement | null = null;
+    const { focus } = HTMLElement.prototype;
+    const takeKeys = window.focus.bind(window);
+    HTMLElement.prototype.focus = function focusField(this: HTMLElement, options) {
+      if (document.hasFocus()) focus.call(this, options);
+      else chosen = this;
+    };
+    window.focus = () => {};
+    window.addEventListener("message", (event) => {
+      const { source, origin, data } = event;
+      if (source !== window.parent || !origins.includes(origin) || !data?.__twkeys) return;
+      event.stopImmediatePropagation();
+      if (!document.hasFocus()) takeKeys();
+    });
     window.addEventListener("focusout", (event) => {
       const [field] = event.composedPath();
       left = field instanceof HTMLElement ? field : null;
@@ -263,7 +282,9 @@ function recordPage(
         true,
       );
     window.addEventListener("focus", () => {
-      if (document.activeElement === document.body) left?.focus({ preventScroll: true });
+      const field = chosen ?? (document.activeElement === document.body ? left : null);
+      chosen = null;
+      field?.focus({ preventScroll: true });
     });
   }
 

@@ -191,7 +191,11 @@ export function createNetwork(): Network {
         const owner = ownerOf(paused.frameId);
         const isResponse =
           paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
-        const answer = isResponse && !owner ? await pages.answerFor(paused, () => readBody(paused)) : null;
+        const answerPage = async () => {
+          if (isResponse) return pages.answerFor(paused, () => readBody(paused));
+          return paused.resourceType === "Document" ? pages.answerRequest(paused) : null;
+        };
+        const answer = owner ? null : await answerPage();
         const decided = async () => {
           if (isResponse) return decideResponse(paused, owner);
           const isOthers =

@@ -12,7 +12,9 @@ import { answerWithin } from "../../../src/lib/wait.ts";
 import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
 import type { Companion } from "./companion.ts";
+import { createFormRules } from "./formRules.ts";
 import { APP_ORIGIN, BLOCKING_PATH, schemeOf } from "./origins.ts";
+import { createPageCookies } from "./pageCookies.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type ExtraInfo = Protocol.Network.ResponseReceivedExtraInfoEvent;
@@ -37,6 +39,8 @@ export interface WebPages {
   endStuck(hostname: string): Promise<void>;
   /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
   answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
+  /** Looks at a page's request before it goes; answers what is done with it instead. */
+  answerRequest(paused: Paused): Promise<Answer | null>;
   /** Whether a new window belongs to a page in a frame; it may then stay. */
   mayOpen(target: Protocol.Target.TargetInfo): boolean;
   /** Whether a page in a frame has opened this window. */
@@ -141,6 +145,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   /** Frames by their id, with the frame around each and what they show. */
   const frames = new Map<string, ShownFrame>();
   const topFrames = new Set<string>();
+  let windowSession: CDPSession | undefined;
   /** Of frames with a process of their own, which those of one host share. */
   const sessions = new Map<string, CDPSession>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
@@ -149,6 +154,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const waiting = new Map<string, () => void>();
   /** Documents whose reply has begun. */
   const begun = new Set<string>();
+  const formRules = createFormRules(companion);
+  const cookies = createPageCookies(browser);
 
   // It never answers again. Its next page brings a session of its own.
   browser.on("Target.targetCrashed", ({ targetId }) => sessions.delete(targetId));
@@ -202,42 +209,12 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     return extra;
   }
 
-  const store = (cookies: Protocol.Network.Cookie[]) =>
-    browser.send("Storage.setCookies", {
-      cookies: cookies.map(({ name, value, domain, path, expires, httpOnly }) => ({
-        name,
-        value,
-        path,
-        httpOnly,
-        secure: true,
-        sameSite: "None",
-        // A cookie without a domain goes to this very host only.
-        ...(domain.startsWith(".") ? { domain } : { url: `https://${domain}${path}` }),
-        // -1 lasts as long as the browser. One that is taken back by its age has no number at all.
-        ...(expires !== -1 && { expires: Math.max(expires ?? 0, 0) }),
-      })),
-    });
-
-  /** The page's own site sets them, so they would be kept if the user had it in a window of its own. */
-  async function keepCookies({ blockedCookies }: ExtraInfo): Promise<void> {
-    const own = blockedCookies.filter(({ blockedReasons }) =>
-      blockedReasons.every((reason) => /SameSite/.test(reason)),
-    );
-    const cookies = own.flatMap(({ cookie }) => cookie ?? []);
-    if (cookies.length > 0) await store(cookies);
-  }
-
-  /** What was set in a window of its own, a sign-in for instance, counts in the frame too. */
-  async function shareCookies(): Promise<void> {
-    const { cookies } = await browser.send("Storage.getCookies");
-    const closed = cookies.filter(({ sameSite, secure }) => sameSite !== "None" || !secure);
-    if (closed.length > 0) await store(closed);
-  }
-
   return {
     watch(session, frameId, isWindow) {
-      if (isWindow) topFrames.add(frameId);
-      else sessions.set(frameId, session);
+      if (isWindow) {
+        topFrames.add(frameId);
+        windowSession = session;
+      } else sessions.set(frameId, session);
       session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
         const known = frames.get(frameId);
         // A page that gives way to one in another process is told of once more, and is still the same.
@@ -302,8 +279,9 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     async answerFor(paused, readBody) {
       const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;
       const isDocument = resourceType === "Document";
+      await formRules.end(networkId ?? "");
       if (popups.has(frameId)) {
-        if (isDocument) await shareCookies();
+        if (isDocument) await cookies.share();
         return null;
       }
       if (topFrames.has(frameId)) return null;
@@ -329,9 +307,26 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       if (isDocument && refusesToBeHeld(paused, holdersOf(frame)))
         return { method: "Fetch.failRequest", params: { errorReason: "BlockedByResponse" } };
       const extra = await extraOf(networkId);
-      if (extra) await keepCookies(extra);
+      // Nobody sees where a form leads that is sent within a page: it mustn't sign the user in as somebody else.
+      const isHiddenForm = isDocument && !isHeldByWindow && request.method !== "GET";
+      if (extra && !isHiddenForm) await cookies.keep(extra);
       if (!isDocument) return null;
       return (isHeldByWindow && (await pdfInPane(paused, readBody))) || replyInPane(paused, readBody);
+    },
+    async answerRequest({ frameId, networkId = "", request: { url, method, headers } }) {
+      const session = sessions.get(frameId) ?? windowSession;
+      if (method === "GET" || !isWebPage(url) || !session || formRules.has(networkId)) return null;
+      const { Origin: origin = "" } = headers;
+      if (isWebPage(origin) && siteOf(origin) === siteOf(url)) return null;
+      const leadsUser = popups.has(frameId) || topFrames.has(frames.get(frameId)?.parent ?? "");
+      const open = await cookies.openTo(url, leadsUser, session);
+      if (open.length === 0) return null;
+      await formRules.add(networkId, url, open);
+      // Rules hold for requests that begin later: it begins once more, with the same body.
+      return {
+        method: "Fetch.fulfillRequest",
+        params: { responseCode: 307, responseHeaders: [{ name: "location", value: url }] },
+      };
     },
     mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
       const isPage = isWebPage(frames.get(openerFrameId)?.url ?? "");
@@ -348,7 +343,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     isRepeating: (frameId) => frames.get(frameId)?.isRepeating ?? false,
     stay,
     closed(targetId) {
-      if (popups.delete(targetId)) void shareCookies().catch(() => {});
+      if (popups.delete(targetId)) void cookies.share().catch(() => {});
     },
   };
 }
@@ -402,7 +397,7 @@ async function setRules(companion: Companion): Promise<void> {
         resourceTypes: NAVIGATIONS,
         excludedRequestMethods: ["get"],
       },
-      action: COOKIES,
+      action: { ...COOKIES, responseHeaders: undefined },
     },
     // A page and the window that it opens stay together by asking for the same policy. The browser goes by the page around
     // the opener instead, which has none, and would part them.

@@ -63,9 +63,6 @@ const traverse = (slot: string, address: string) => `(() => {
   return entry.sameDocument;
 })()`;
 
-/** Only the page itself can do this for certain: the window may believe that its frame still has them. */
-const TAKE_KEYS = "document.hasFocus() || window.focus()";
-
 const ANSWER_MS = 5000;
 const HEARD_MS = 200;
 const FIRST_PAGE_MS = 1000;
@@ -116,7 +113,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     hadKeys = target === frame;
   };
   const returnKeys = () => {
-    if (hadKeys && (document.activeElement === frame || isFocusLost())) run(TAKE_KEYS).catch(() => {});
+    // Only the page itself can take them for certain: the window may believe that its frame still has them.
+    if (hadKeys && (document.activeElement === frame || isFocusLost()))
+      frame.contentWindow?.postMessage({ __twkeys: true }, "*");
   };
 
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {

@@ -2,7 +2,7 @@
 import { confirmAction } from "../../app/notices/notices.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { getSession } from "../../services/orchestrator/index.ts";
-import { isBusy, sessionDisplayTitle } from "../session/record.ts";
+import { isBusy } from "../session/record.ts";
 import type { ListedSession } from "../types.ts";
 import { commandsIn, worktreeOf, worktreesOf } from "./clearUp.ts";
 
@@ -44,8 +44,7 @@ export async function mayPutAway(
       : [];
   const users = losesFolder ? commandsIn(worktree).map(({ cmd }) => cmd) : [];
   const ended = [...(isDeleted && isAtWork ? ["its agent"] : []), ...nameCommands([...own, ...users])];
-  const name = `“${sessionDisplayTitle(session)}”`;
   return isDeleted
-    ? mayStop(ended, `Deleting ${name}`, "Stop and Delete")
-    : mayStop(ended, `Archiving ${name}`, "Stop and Archive");
+    ? mayStop(ended, "Deleting the session", "Stop and Delete")
+    : mayStop(ended, "Archiving the session", "Stop and Archive");
 }

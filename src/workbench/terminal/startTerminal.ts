@@ -34,6 +34,8 @@ export interface RunningTerminal {
 }
 
 const SCROLLBACK_LINES = 10_000;
+/** Programs pair colours that fit in one theme only, such as black on yellow. */
+const LEAST_CONTRAST = 4.5;
 
 export function startTerminal(
   container: HTMLElement,
@@ -45,6 +47,7 @@ export function startTerminal(
     cursorBlink: true,
     fontSize: 13,
     fontFamily: 'ui-monospace, SFMono-Regular, "SF Mono", Menlo, Consolas, monospace',
+    minimumContrastRatio: LEAST_CONTRAST,
     scrollback: SCROLLBACK_LINES,
     theme: terminalTheme(currentThemeBase()),
   });

@@ -2,23 +2,23 @@ import type { ITheme } from "@xterm/xterm";
 import type { ThemeBase } from "../../app/theme/theme.ts";
 
 const DARK: ITheme = { foreground: "#e6edf3", selectionBackground: "#284670" };
-/** The emulator's own colours are made for dark backgrounds. */
+/** The emulator's own colours are made for dark backgrounds. As text these become darker where they have to. */
 const LIGHT: ITheme = {
   foreground: "#1f2328",
   selectionBackground: "#b6d7ff",
   selectionForeground: "#1f2328",
   black: "#24292f",
   red: "#cf222e",
-  green: "#116329",
-  yellow: "#4d2d00",
+  green: "#2da44e",
+  yellow: "#d4a72c",
   blue: "#0969da",
   magenta: "#8250df",
   cyan: "#1b7c83",
   white: "#6e7781",
   brightBlack: "#57606a",
   brightRed: "#a40e26",
-  brightGreen: "#1a7f37",
-  brightYellow: "#633c01",
+  brightGreen: "#4ac26b",
+  brightYellow: "#eac54f",
   brightBlue: "#218bff",
   brightMagenta: "#a475f9",
   brightCyan: "#3192aa",

@@ -245,6 +245,14 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
+  // As tmux copies. The browser of a test has no clipboard.
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = async (text) => {
+      document.body.dataset.copied = text;
+    };
+  });
+  await page.keyboard.type("printf '\\033]52;c;Z3LDvG4=\\a'\r");
+  await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe("grün");
   // What is typed after the terminal's key is for the terminal, also where that is shown already.
   await page.focus(".composer textarea");
   await page.keyboard.down("Control");

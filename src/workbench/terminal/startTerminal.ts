@@ -6,6 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
+import { decodeBase64 } from "../../lib/base64.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { moduleForShortcut } from "../../services/modules/index.ts";
@@ -87,6 +88,11 @@ export function startTerminal(
     // What a program has once asked the terminal was answered then.
     else if (!former || !text.startsWith("\x1b")) typedAhead += text;
   });
+  terminal.parser.registerOscHandler(52, (request) => {
+    // Neither from behind while the user copies elsewhere, nor once more with what a reload shows again.
+    if (!isStarting && container.contains(document.activeElement)) copyForProgram(request);
+    return true;
+  });
   const stopTheme = onThemeChange((base) => {
     terminal.options.theme = terminalTheme(base);
   });
@@ -141,6 +147,16 @@ function copySelection(terminal: Terminal, event: KeyboardEvent): boolean {
   event.preventDefault();
   if (event.type === "keydown" && terminal.hasSelection()) void copyToClipboard(terminal.getSelection());
   return true;
+}
+
+/** What is selected in tmux, or copied in an editor on another computer. No program gets to read the clipboard. */
+function copyForProgram(request: string): void {
+  const [, data = ""] = /^[^;]*;([\w+/=]+)$/.exec(request) ?? [];
+  try {
+    if (data) void copyToClipboard(new TextDecoder().decode(decodeBase64(data)));
+  } catch {
+    // It wasn't a text.
+  }
 }
 
 /** Much faster for programs that write a lot; without a graphics card it would be slower than the page's own elements. */

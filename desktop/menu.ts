@@ -102,7 +102,7 @@ function fileMenu({ sendMenuCommand }: MenuActions, isMac: boolean): MenuItem {
 }
 
 function viewMenu({ zoomBy, resetZoom }: Zoom): MenuItem {
-  // The window handles these keys itself, so that "+", "_" and the number pad work too and zoom only once.
+  // The window handles these keys itself, so that "+" and the number pad work too and zoom only once.
   const item = (label: string, accelerator: string, click: () => void): MenuItem => ({
     label,
     accelerator,

@@ -179,7 +179,7 @@ describe("zoom", () => {
     expect(main.press({ key: "+", [command]: true, shift: true })).toBe(true);
     expect(main.getZoomLevel()).toBe(5);
     expect(main.press({ key: "=" })).toBe(false);
-    expect(main.press({ key: "a", [command]: true })).toBe(false);
+    for (const key of ["a", "_"]) expect(main.press({ key, [command]: true })).toBe(false);
     await vi.waitFor(() => expect(readFileSync(file, "utf8")).toBe('{"level":5}'));
     main.setZoomLevel(0);
     await main.fire("loaded");

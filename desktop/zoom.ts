@@ -63,6 +63,7 @@ export function createZoom(platform: Platform, getWindow: () => HostWindow | nul
 function zoomKey(input: KeyInput): number | null {
   if (!(process.platform === "darwin" ? input.meta : input.control)) return null;
   if (input.key === "=" || input.key === "+") return ZOOM_STEP;
-  if (input.key === "-" || input.key === "_") return -ZOOM_STEP;
+  // Not "_": shells and editors undo by it.
+  if (input.key === "-") return -ZOOM_STEP;
   return input.key === "0" ? 0 : null;
 }

@@ -1,5 +1,5 @@
 /** The tools beside the conversations: a terminal, the file editor, a page of a development server. */
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -245,14 +245,22 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
   await expect.poll(() => textOf(`${shown} .xterm-rows`)).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
+  // The line is cut and taken back.
+  await page.keyboard.type("touch undone");
+  for (const key of ["u", "/"] as const) {
+    await page.keyboard.down("Control");
+    await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+  }
   // As tmux copies. The browser of a test has no clipboard.
   await page.evaluate(() => {
     navigator.clipboard.writeText = async (text) => {
       document.body.dataset.copied = text;
     };
   });
-  await page.keyboard.type("printf '\\033]52;c;Z3LDvG4=\\a'\r");
+  await page.keyboard.type("; printf '\\033]52;c;Z3LDvG4=\\a'\r");
   await expect.poll(() => page.evaluate(() => document.body.dataset.copied)).toBe("grün");
+  expect(await readdir(project)).toContain("undone");
   // What is typed after the terminal's key is for the terminal, also where that is shown already.
   await page.focus(".composer textarea");
   await page.keyboard.down("Control");

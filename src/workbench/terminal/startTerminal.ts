@@ -57,7 +57,9 @@ export function startTerminal(
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
   terminal.loadAddon(new WebLinksAddon((_event, url) => openLink(url)));
-  terminal.attachCustomKeyEventHandler((event) => !isForWindow(event) && !copySelection(terminal, event));
+  terminal.attachCustomKeyEventHandler(
+    (event) => !isForWindow(event) && !copySelection(terminal, event) && !sendSlash(terminal, event),
+  );
   terminal.open(container);
   if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal input. Ctrl+` leaves it";
   drawWithGraphicsCard(terminal);
@@ -146,6 +148,14 @@ function copySelection(terminal: Terminal, event: KeyboardEvent): boolean {
   if (!event.ctrlKey || !event.shiftKey || event.code !== "KeyC") return false;
   event.preventDefault();
   if (event.type === "keydown" && terminal.hasSelection()) void copyToClipboard(terminal.getSelection());
+  return true;
+}
+
+/** Shells undo by the code of Control+_, which terminals also send for this key. */
+function sendSlash(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (!event.ctrlKey || event.altKey || event.metaKey || event.key !== "/") return false;
+  event.preventDefault();
+  if (event.type === "keydown") terminal.input("\x1f");
   return true;
 }
 

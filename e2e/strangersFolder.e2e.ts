@@ -113,4 +113,14 @@ it("shows changes and files, and waits with a shell whose prompt would start a p
 
   await pressNamed(page, "Start Anyway");
   await expect.poll(() => readdir(marks)).toEqual(["prompt"]);
+  await page.focus(".xterm-helper-textarea");
+  await page.keyboard.type("echo be''gun; read answer\r");
+  await page.waitForSelector(".xterm-rows ::-p-text(begun)");
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  const loaded = page.waitForNavigation();
+  await page.keyboard.down("Control");
+  await page.keyboard.press("r");
+  await page.keyboard.up("Control");
+  await loaded;
+  await page.waitForSelector(".xterm-rows ::-p-text(begun)");
 });

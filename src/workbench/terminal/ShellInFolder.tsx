@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { onceStarted } from "../../services/orchestrator/index.ts";
 import { mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
+import { formerTerminal } from "../../services/terminals.ts";
 import { mayRunGitPrograms, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
 
@@ -18,7 +19,10 @@ interface Props extends ComponentProps<typeof PtyTerminal> {
  * programs that its settings name.
  */
 export function ShellInFolder({ folder, ...terminal }: Props) {
-  const [state, setState] = useState<State>(() => (!folder || mayRunGitPrograms(folder) ? "runs" : "looks"));
+  const [state, setState] = useState<State>(() => {
+    const hasStarted = formerTerminal(terminal.program.id) !== undefined;
+    return !folder || hasStarted || mayRunGitPrograms(folder) ? "runs" : "looks";
+  });
   const runs = state === "runs";
   useEffect(() => {
     if (runs) return;

@@ -5,6 +5,7 @@ import { questions } from "../app/notices/notices.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { onRemoteOpenRequest } from "../services/remote/index.ts";
 import { repoOfAgent } from "./agentRepo.ts";
+import { getTerminals, restoreTerminals, showFolderTerminal } from "./editorLayout/terminals.ts";
 import { handleMenuCommands, receiveMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
 import { closeSide, openToSide, readTiles, selectThread, threadAt } from "./tiles.ts";
@@ -92,3 +93,12 @@ test.each(OUTWARD)(
     expect(out.mock.calls.filter(([url]) => !/127\.0\.0\.1|localhost/.test(String(url)))).toEqual([]);
   },
 );
+
+test("after a reload a terminal is on the screen, also without an open folder", () => {
+  restoreTerminals([
+    { id: "dock-tab-7", tab: { cwd: "" } },
+    { id: "editor-2", tab: { cwd: "" } },
+  ]);
+  showFolderTerminal("");
+  expect(getTerminals()).toMatchObject({ list: [{ id: 2 }], active: 2 });
+});

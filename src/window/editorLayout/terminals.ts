@@ -33,7 +33,7 @@ export function restoreTerminals(former: Awaited<ReturnType<typeof takeOverTermi
     return name === nameOfTerminal(id) ? [{ id, cwd, isUsed: true }] : [];
   });
   lastId = Math.max(lastId, ...list.map(({ id }) => id));
-  terminals.set({ list });
+  terminals.set({ list, active: list.at(-1)?.id ?? 0 });
 }
 
 export function addTerminal(cwd = getWorkspaceRoot()): void {

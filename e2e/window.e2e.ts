@@ -1,11 +1,12 @@
 /** The real window on its main paths: signing in, a folder, the palette, menus, a theme, a phone. */
+import { execFileSync } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { comeBack, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 const SESSION = {
   id: "agent-1",
@@ -240,7 +241,7 @@ it("lets a paired phone watch and steer an agent", async () => {
   await until(async () => (await seen()).agents?.[0]?.status === "completed");
 });
 
-it("goes on with a running program when it is loaded anew, and signs out of none without a question", async () => {
+it("goes on with a running program when it is loaded anew, and closes on none without a question", async () => {
   const { page } = app;
   await runCommand(page, "new terminal");
   await page.waitForSelector(".xterm-helper-textarea:focus");
@@ -275,10 +276,39 @@ it("goes on with a running program when it is loaded anew, and signs out of none
   await refused;
   await page.close({ runBeforeUnload: true });
   await pressNamed(page, "Keep Running");
-  await page.click(".pm-avatar");
+});
+
+it("asks once for all that signing out ends, and ends nothing in terminals for signing in again", async () => {
+  const { page, controlPlaneUrl } = app;
+  const sleep = `sleep 6${process.pid}`;
+  await pressNamed(page, "Editor View");
+  await page.waitForSelector(".eterms .xterm-rows");
+  await page.focus(".eterms .xterm-helper-textarea");
+  await page.keyboard.type(`${sleep} & echo be''hind\r`);
+  await page.waitForSelector(".eterms .xterm-rows ::-p-text(behind)");
+
+  // Somebody signs this computer out.
+  const account = await page.evaluate(() => localStorage.getItem("tarnwick.account") ?? "");
+  const headers = { authorization: `Bearer ${JSON.parse(account).apiToken}` };
+  await fetch(`${controlPlaneUrl}/v1/auth/sign-out`, { method: "POST", headers });
+  await comeBack(page);
+  await pressNamed(page, "Sign In Again");
+  await signIn(app);
+  await page.waitForSelector(".eterms .xterm-rows ::-p-text(behind)");
+  await pressNamed(page, "Agents View");
+  await page.focus(".composer textarea");
+  const loaded = page.waitForNavigation();
+  await runCommand(page, "reload window");
+  await loaded;
+
+  await page.locator(".pm-avatar").click();
   await page.locator('aria/Sign out[role="menuitem"]').click();
-  await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 600” in the middle of the work.)");
-  await pressNamed(page, "Stop and Close");
+  const both = `Signing out now stops “sleep 600” and “${sleep}” in the middle of the work.`;
+  await page.waitForSelector(`::-p-text(${both})`);
+  await pressNamed(page, "Stop and Sign Out");
   await page.waitForSelector(".signin");
   expect(new URL(page.url()).hash).toBe("#/welcome");
+  await expect
+    .poll(() => execFileSync("ps", ["-A", "-o", "args"], { encoding: "utf8" }))
+    .not.toContain(sleep);
 });

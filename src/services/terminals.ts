@@ -46,15 +46,32 @@ function listen(): void {
 
 let former: readonly FormerTerminal[] = [];
 
-/** Programs go on while the window is loaded anew. Asked by each new page before it shows any terminal. */
+/**
+ * Programs go on while the window is loaded anew. Asked by each new page before it shows any terminal, and by one whose
+ * terminals all go and will come back.
+ */
 export async function takeOverTerminals(): Promise<{ id: string; tab: TerminalTab }[]> {
   former = (await getDesktopBridge()?.pty.takeOver()) ?? [];
+  running.clear();
   return former.map(({ id, tab }) => ({ id, tab: tab as TerminalTab }));
 }
 
 /** One that goes on from the page before, as long as this page hasn't asked for it. */
 export const formerTerminal = (id: string): FormerTerminal | undefined =>
   former.find((terminal) => terminal.id === id);
+
+/** The commands that run in any of them, also where this page hasn't shown it yet. */
+export async function commandsInTerminals(): Promise<string[]> {
+  const pty = getDesktopBridge()?.pty;
+  const ids = [...running.keys(), ...former.map(({ id }) => id)];
+  return (await Promise.all(ids.map((id) => pty?.running(id) ?? []))).flat();
+}
+
+/** For signing out: all others end with their view. */
+export function endFormerTerminals(): void {
+  for (const { id } of former) getDesktopBridge()?.pty.kill(id);
+  former = [];
+}
 
 /** Rejects when the program can't be started. A `formerTerminal` goes on instead, after all that it has shown. */
 export async function spawnPty(
@@ -78,6 +95,7 @@ export async function spawnPty(
     resize: (cols, rows) => pty.resize(id, cols, rows),
     running: () => pty.running(id),
     kill() {
+      if (running.get(id) !== events) return;
       running.delete(id);
       pty.kill(id);
     },

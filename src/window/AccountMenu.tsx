@@ -10,8 +10,16 @@ import { getAccount, maskedEmail, signOut } from "../services/account.ts";
 import { requestSettings } from "../services/buses.ts";
 import { commandsLeftRunning } from "../services/orchestrator/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { commandsInTerminals, endFormerTerminals } from "../services/terminals.ts";
 import { getCommandRuns } from "../services/userCommands.ts";
-import { mayCloseTools } from "../workbench/index.ts";
+import { getPageCommands, mayLeaveTools } from "../workbench/index.ts";
+
+/** What signing in or out ends beside agents and terminals: it starts the local service anew, and leaves the view. */
+export async function commandsOfSignIn(): Promise<string[]> {
+  const ofUser = getCommandRuns().flatMap(({ cmd, done }) => (done ? [] : cmd));
+  const ofPage = getPageCommands().running.map(({ line }) => line);
+  return [...ofUser, ...ofPage, ...(await commandsLeftRunning().catch(() => []))];
+}
 
 /** Answers the function that signs the user out and shows the way back in. Agents can't work without an account. */
 export function useSignOut(): () => void {
@@ -20,11 +28,11 @@ export function useSignOut(): () => void {
   return async () => {
     const busy = fleet.agents.filter(isBusy);
     const agents = busy.length === 1 ? "one agent" : `${busy.length} agents`;
-    const ofUser = getCommandRuns().flatMap(({ cmd, done }) => (done ? [] : cmd));
-    const commands = nameCommands([...ofUser, ...(await commandsLeftRunning().catch(() => []))]);
+    const commands = nameCommands([...(await commandsInTerminals()), ...(await commandsOfSignIn())]);
     const ended = busy.length > 0 ? [agents, ...commands] : commands;
-    if (!(await mayStop(ended, "Signing out", "Stop and Sign Out")) || !(await mayCloseTools())) return;
+    if (!(await mayStop(ended, "Signing out", "Stop and Sign Out")) || !(await mayLeaveTools())) return;
     for (const { id } of busy) fleet.cancel(id);
+    endFormerTerminals();
     signOut();
     navigate("/welcome", { replace: true });
   };

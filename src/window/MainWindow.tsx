@@ -1,12 +1,15 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
-import { AgentFleetProvider } from "../agents/index.ts";
+import { AgentFleetProvider, mayStop } from "../agents/index.ts";
 import { askForTrust, letTrust } from "../app/folderTrust/askForTrust.tsx";
 import { showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
+import { nameCommands } from "../lib/format/runningCommands.ts";
 import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
+import { takeOverTerminals } from "../services/terminals.ts";
 import { askForTrustBy } from "../services/workspace/folderTrust.ts";
-import { mayCloseTools } from "../workbench/index.ts";
+import { mayLeaveTools } from "../workbench/index.ts";
+import { commandsOfSignIn } from "./AccountMenu.tsx";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
@@ -29,7 +32,11 @@ onSignInEnded(() =>
     action: {
       label: "Sign In Again",
       async run() {
-        if (!(await mayCloseTools())) return;
+        const ended = nameCommands(await commandsOfSignIn());
+        if (!(await mayStop(ended, "Signing in again", "Stop and Sign In")) || !(await mayLeaveTools()))
+          return;
+        // What runs in terminals needs no account.
+        await takeOverTerminals();
         signOut();
         void router.navigate("/welcome", { replace: true });
       },

@@ -1,10 +1,14 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
+import { confirmAction } from "../app/notices/notices.ts";
 import { focusNextFrame } from "../app/popup/dismiss.ts";
 import { createState } from "../lib/createState.ts";
+import { nameCommands } from "../lib/format/runningCommands.ts";
 
 interface Tool {
-  /** Asks the user where something would be lost. */
-  mayClose(): Promise<boolean>;
+  /** The commands that end with it. */
+  running?(): Promise<string[]>;
+  /** Asks the user where a typed text would be lost. */
+  mayLeave?(): Promise<boolean>;
   focus?(): void;
 }
 
@@ -18,9 +22,9 @@ export function guardTool(name: string, tool: Tool): () => void {
   };
 }
 
-/** Before all of them go at once. */
-export async function mayCloseTools(): Promise<boolean> {
-  for (const tool of [...tools.values()]) if (!(await tool.mayClose())) return false;
+/** Before all of them go at once. What runs in them is asked about together with all else that ends. */
+export async function mayLeaveTools(): Promise<boolean> {
+  for (const tool of [...tools.values()]) if (!((await tool.mayLeave?.()) ?? true)) return false;
   return true;
 }
 
@@ -34,8 +38,19 @@ export function turnToTool(name: string): boolean {
   return document.activeElement !== before;
 }
 
+async function mayStop(commands: readonly string[]): Promise<boolean> {
+  if (commands.length === 0) return true;
+  const names = new Intl.ListFormat("en").format(nameCommands(commands));
+  return confirmAction({
+    title: "A program is still running in this terminal",
+    message: `Closing the terminal stops ${names} in the middle of the work.`,
+    confirmLabel: "Stop and Close",
+  });
+}
+
 export async function mayCloseTool(name: string): Promise<boolean> {
-  const may = (await tools.get(name)?.mayClose()) ?? true;
+  const tool = tools.get(name);
+  const may = (await mayStop((await tool?.running?.()) ?? [])) && ((await tool?.mayLeave?.()) ?? true);
   if (!may) goOnInTool(name);
   return may;
 }

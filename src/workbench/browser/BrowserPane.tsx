@@ -136,7 +136,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
   }, [latest]);
 
   useEffect(
-    () => (page ? guardTool(name, { mayClose: () => page.leave().catch(mayDropPage) }) : undefined),
+    () => (page ? guardTool(name, { mayLeave: () => page.leave().catch(mayDropPage) }) : undefined),
     [name, page],
   );
   const close = async () => {

@@ -60,7 +60,7 @@ export function DockFileEditor({ name, request, shown, onOpenInEditor }: DockFil
   const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
   useEffect(
     // What was typed outlives the tab.
-    () => guardTool(name, { mayClose: async () => true, focus: () => widget?.focus() }),
+    () => guardTool(name, { focus: () => widget?.focus() }),
     [name, widget],
   );
 

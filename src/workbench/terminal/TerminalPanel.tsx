@@ -1,8 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { confirmAction } from "../../app/notices/notices.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
-import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createLocalStore } from "../../services/localStore.ts";
@@ -58,16 +56,6 @@ function programFor(target: SshTarget | undefined, cwd: string): Omit<TerminalPr
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 
-async function mayStop(commands: readonly string[]): Promise<boolean> {
-  if (commands.length === 0) return true;
-  const names = new Intl.ListFormat("en").format(nameCommands(commands));
-  return confirmAction({
-    title: "A program is still running in this terminal",
-    message: `Closing the terminal stops ${names} in the middle of the work.`,
-    confirmLabel: "Stop and Close",
-  });
-}
-
 /**
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
  * watch over. Each goes on while the other one is shown. A plain browser has the line only.
@@ -94,9 +82,9 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
   useEffect(
     () =>
       guardTool(name, {
-        async mayClose() {
+        async running() {
           const running = [shell, commands].map(async ({ current }) => (await current?.running()) ?? []);
-          return mayStop((await Promise.all(running)).flat());
+          return (await Promise.all(running)).flat();
         },
         focus: () => handle.current?.focus(),
       }),

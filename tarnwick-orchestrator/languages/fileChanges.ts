@@ -1,5 +1,5 @@
 /** Every change in a folder, by whoever made it, as language servers want to hear of it. */
-import { existsSync, readdirSync, watch } from "node:fs";
+import { existsSync, type FSWatcher, readdirSync, watch } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
@@ -44,6 +44,13 @@ const manifestsIn = (packages: string) =>
 const isUnderWork = (folder: string) =>
   existsSync(path.join(repositoryOf(folder), ".git")) && !existsSync(path.join(folder, "site-packages"));
 
+/** Those around a file of a package, up to the one with all packages: it may come anew with any of them. */
+function foldersAround(file: string): string[] {
+  const folder = path.dirname(file);
+  if (!isOfPackage(folder)) return [];
+  return path.basename(folder) === "node_modules" ? [folder] : [folder, ...foldersAround(folder)];
+}
+
 /** The folder that holds what a pattern names, and whether that may lie anywhere in it. */
 function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: boolean } {
   const isRelative = typeof pattern !== "string";
@@ -65,6 +72,8 @@ export interface FileWatch {
   add(patterns: GlobPattern[]): void;
   /** For what the file can import from packages that lie elsewhere. */
   addImporting(file: string): void;
+  /** For the files that a server goes by: what else lies in packages comes and goes with them. */
+  addRead(files: string[]): void;
   /** Whether a link to a package has led elsewhere before, as where each version has a folder of its own. */
   hasRelinked(): boolean;
   stop(): void;
@@ -85,6 +94,9 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   let hasRelinked = false;
   let settings: string[] = [];
   const ends: (() => void)[] = [];
+  /** Folders in packages with what the server has read. */
+  const read = new Set<string>();
+  let readWatches: FSWatcher[] = [];
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
   const toPresence = (file: string) =>
     toEvent(file, existsSync(file) ? FileChangeType.Created : FileChangeType.Deleted);
@@ -101,6 +113,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
     settings = packagedSettings(importing);
     hasRelinked ||= [...places].some(([link, place]) => existsSync(link) && realPlace(link) !== place);
     const named = new Set([...installed, ...folders.flatMap(manifestsIn), ...before, ...settings]);
+    watchRead();
     tell([...named].map(toPresence));
     installed.clear();
     watchLinked();
@@ -147,19 +160,26 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       watchDeep(place);
     }
   };
-  const watchFlat = (folder: string) => {
+  /** `around`: the one by which packages are told. */
+  const watchFlat = (folder: string, around = folder): FSWatcher[] => {
     try {
       const watcher = watch(folder, (event, name) => {
         const file = path.join(folder, name ?? "");
         const { Created, Changed, Deleted } = FileChangeType;
         const type = event === "change" ? Changed : existsSync(file) ? Created : Deleted;
-        hear(folder, [{ path: file, type }]);
+        hear(around, [{ path: file, type }]);
       });
-      watcher.on("error", () => watcher.close());
-      end(() => watcher.close());
+      return [watcher.on("error", () => watcher.close())];
     } catch {
       // It isn't there.
+      return [];
     }
+  };
+  /** Anew after each installation: the system follows a folder itself, not the next one of its name. */
+  const watchRead = () => {
+    const former = readWatches;
+    readWatches = [...read].flatMap((folder) => watchFlat(folder, root));
+    for (const watcher of former) watcher.close();
   };
 
   watchDeep(root);
@@ -172,7 +192,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
           watchDeep(folder);
         } else {
           flat.add(folder);
-          watchFlat(folder);
+          for (const watcher of watchFlat(folder)) end(() => watcher.close());
         }
       }
     },
@@ -182,11 +202,17 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       importing.add(folder);
       watchLinked();
     },
+    addRead(files) {
+      const known = read.size;
+      for (const folder of files.flatMap(foldersAround)) read.add(folder);
+      if (read.size > known && !isOver) watchRead();
+    },
     hasRelinked: () => hasRelinked,
     stop() {
       isOver = true;
       clearTimeout(installing);
       for (const stop of ends) stop();
+      for (const watcher of readWatches) watcher.close();
     },
   };
 }

@@ -93,6 +93,8 @@ const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
+/** Nobody needs the files that it goes by before it has answered all questions. */
+const LIST_MS = 300;
 /** As long as somebody waits for a new name. */
 const SEARCH_PATIENCE_MS = 10_000;
 
@@ -174,6 +176,7 @@ export class LanguageServer {
   readonly #events: ServerEvents;
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
+  readonly #listFiles: ServerCommand["listFiles"];
   readonly #overlooksOpenTexts: boolean;
   readonly #losesExports: boolean;
   readonly #remembersLinks: boolean;
@@ -185,6 +188,9 @@ export class LanguageServer {
   #status: ServerStatus = { health: "ok" };
   /** Counted over all texts, so that no report is taken for one about a text that was opened anew. */
   #version = 0;
+  /** Asked about since it last named its files. */
+  readonly #unlisted = new Set<string>();
+  #listing: NodeJS.Timeout | undefined;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
@@ -199,6 +205,7 @@ export class LanguageServer {
     this.#language = language;
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
+    this.#listFiles = program.listFiles;
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
     this.#losesExports = program.losesExports ?? false;
     this.#remembersLinks = program.remembersLinks ?? false;
@@ -334,12 +341,25 @@ export class LanguageServer {
   async #ask(place: TextPlace): Promise<readonly Diagnostic[]> {
     await this.#rereadOthers(place);
     const { textDocument } = await this.#open(place);
+    this.#listSoon(place.file);
     if (this.#diagnose) return this.#diagnose(this.#connection, place.file);
     if (!this.#answersDiagnostics) return this.#reported(textDocument.uri);
     const answer = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
     const found = answer.kind === "full" ? answer.items : [];
     // Some also have the project built now and then, and tell by themselves what that finds.
     return joined(found, this.#reports.get(textDocument.uri)?.diagnostics);
+  }
+
+  #listSoon(file: string): void {
+    const list = this.#listFiles;
+    if (!list) return;
+    this.#unlisted.add(file);
+    clearTimeout(this.#listing);
+    this.#listing = setTimeout(() => {
+      const listed = [...this.#unlisted].map((asked) => list(this.#connection, asked));
+      this.#unlisted.clear();
+      for (const files of listed) files.then(this.#files.addRead, () => {});
+    }, LIST_MS).unref();
   }
 
   /** Some servers aren't to be asked: they tell by themselves, a while after the text has changed. */
@@ -352,6 +372,7 @@ export class LanguageServer {
 
   async stop(): Promise<void> {
     for (const { closing } of this.#texts.values()) clearTimeout(closing);
+    clearTimeout(this.#listing);
     const kill = setTimeout(() => this.#process.kill("SIGKILL"), 1000);
     this.#process.once("exit", () => clearTimeout(kill));
     try {

@@ -680,47 +680,63 @@ test.each([
     isTrusted: false,
     store: "node_modules/.pnpm/@prisma+client@6.1.0/node_modules",
   },
-])("$compiler compiler hears of what is built and generated into packages", async ({ isTrusted, store }) => {
-  const project = projectWithCompiler(`generating-${isTrusted}`);
-  const library = path.join(folders.base, `library-${isTrusted}`);
-  const write = (name: string, text: string) => {
-    mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
-    writeFileSync(path.join(project, name), text);
-  };
-  const generate = (type: string) =>
-    write(`${store}/.prisma/client/index.d.ts`, `export declare const user: ${type};`);
-  const build = () => {
-    mkdirSync(path.join(library, "dist"));
-    writeFileSync(path.join(library, "dist/index.d.ts"), "export declare const lamp: number;");
-  };
-  const text =
-    'import { lamp } from "library";\nimport { user } from "@prisma/client";\nexport const all: [number, number] = [lamp, user];\n';
-  write("tsconfig.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
-  write("main.ts", text);
-  mkdirSync(library);
-  writeFileSync(path.join(library, "package.json"), '{ "name": "library", "types": "dist/index.d.ts" }');
-  symlinkSync(library, path.join(project, "node_modules/library"));
-  write(`${store}/@prisma/client/index.d.ts`, 'export * from ".prisma/client";');
-  if (store !== "node_modules")
-    symlinkSync(path.join(project, store, "@prisma"), path.join(project, "node_modules/@prisma"));
-  generate("string");
-  const servers = new LanguageServers(made());
-  onTestFinished(() => servers.stopAll());
-  const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
-  const codes = async () =>
-    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
-  const soon = () => expect.poll(codes);
+])(
+  "$compiler compiler hears of what is built, generated and patched in packages",
+  async ({ isTrusted, store }) => {
+    const project = projectWithCompiler(`generating-${isTrusted}`);
+    const library = path.join(folders.base, `library-${isTrusted}`);
+    const write = (name: string, text: string) => {
+      mkdirSync(path.dirname(path.join(project, name)), { recursive: true });
+      writeFileSync(path.join(project, name), text);
+    };
+    const generate = (type: string) =>
+      write(`${store}/.prisma/client/index.d.ts`, `export declare const user: ${type};`);
+    const build = () => {
+      mkdirSync(path.join(library, "dist"));
+      writeFileSync(path.join(library, "dist/index.d.ts"), "export declare const lamp: number;");
+    };
+    const text =
+      'import { lamp } from "library";\nimport { user } from "@prisma/client";\nexport const all: [number, number] = [lamp, user];\n';
+    write("tsconfig.json", '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }');
+    write("main.ts", text);
+    mkdirSync(library);
+    writeFileSync(path.join(library, "package.json"), '{ "name": "library", "types": "dist/index.d.ts" }');
+    symlinkSync(library, path.join(project, "node_modules/library"));
+    write(`${store}/@prisma/client/index.d.ts`, 'export * from ".prisma/client";');
+    if (store !== "node_modules")
+      symlinkSync(path.join(project, store, "@prisma"), path.join(project, "node_modules/@prisma"));
+    generate("string");
+    const servers = new LanguageServers(made());
+    onTestFinished(() => servers.stopAll());
+    const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
+    const codes = async () =>
+      (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
+    const soon = () => expect.poll(codes);
 
-  expect(await codes()).toEqual([2307, 2322]);
-  build();
-  await soon().toEqual([2322]);
-  generate("number");
-  await soon().toEqual([]);
-  rmSync(path.join(library, "dist"), { recursive: true });
-  await soon().toEqual([2307]);
-  build();
-  await soon().toEqual([]);
-});
+    expect(await codes()).toEqual([2307, 2322]);
+    build();
+    await soon().toEqual([2322]);
+    generate("number");
+    await soon().toEqual([]);
+    rmSync(path.join(library, "dist"), { recursive: true });
+    await soon().toEqual([2307]);
+    build();
+    await soon().toEqual([]);
+    // As those do who patch a package, in place or with a new file.
+    const patched = `${store}/@prisma/client/index.d.ts`;
+    write(patched, "export declare const user: string;");
+    await soon().toEqual([2322]);
+    write("patch", "export declare const user: number;");
+    renameSync(path.join(project, "patch"), path.join(project, patched));
+    await soon().toEqual([]);
+    rmSync(path.join(project, store, "@prisma/client"), { recursive: true });
+    await soon().toEqual([2307]);
+    write(patched, "export declare const user: string;");
+    await soon().toEqual([2322]);
+    write(patched, "export declare const user: number;");
+    await soon().toEqual([]);
+  },
+);
 
 test.each([
   { compiler: "the project's", isTrusted: true },

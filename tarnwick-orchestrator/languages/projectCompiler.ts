@@ -14,7 +14,7 @@ import {
 } from "vscode-languageserver-protocol/node";
 import { isInside, repositoryOf } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
-import { filesOfProject } from "./projectFiles.ts";
+import { filesOfProject, listProject } from "./projectFiles.ts";
 import { troubleIn } from "./projectTroubles.ts";
 import type { ServerCommand } from "./serverCommands.ts";
 
@@ -90,6 +90,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
     remembersLinks: true,
     diagnose: diagnoseByCompiler,
     knownFiles: filesOfProject,
+    listFiles: listProject,
   };
 }
 

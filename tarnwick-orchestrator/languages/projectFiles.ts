@@ -23,15 +23,36 @@ export async function filesOfProjects(connection: ProtocolConnection, asked: str
   };
 }
 
-/** A project's own compiler lists the files of an open one's project. */
+/** A project's own compiler lists the files of an open one's project, with those of packages. */
+export async function listProject(connection: ProtocolConnection, file: string): Promise<string[]> {
+  const { body } = (await connection.sendRequest(ExecuteCommandRequest.type, {
+    command: "typescript.tsserverRequest",
+    arguments: ["projectInfo", { file, needFileNameList: true }],
+  })) as { body?: { fileNames?: string[] } };
+  return body?.fileNames ?? [];
+}
+
+/** The application's own lists those of all projects that it has open, through a door of its own. */
+export async function listProjects(connection: ProtocolConnection): Promise<string[]> {
+  // Only this needs it, and it takes a while to load.
+  const { API } = await import("typescript/async");
+  const { pipe } = await connection.sendRequest<{ pipe: string }>("custom/initializeAPISession", {});
+  const compiler = await API.fromLSPConnection({ pipe });
+  try {
+    const snapshot = await compiler.getCurrentLanguageServerSnapshot();
+    const files = await Promise.all(
+      snapshot.getProjects().map(({ program }) => program.getSourceFileNames()),
+    );
+    return files.flat();
+  } finally {
+    await compiler.close();
+  }
+}
+
 export async function filesOfProject(connection: ProtocolConnection, asked: string): Promise<KnownFiles> {
   const known = new Set<string>();
   const learn = async (file: string) => {
-    const { body } = (await connection.sendRequest(ExecuteCommandRequest.type, {
-      command: "typescript.tsserverRequest",
-      arguments: ["projectInfo", { file, needFileNameList: true }],
-    })) as { body?: { fileNames?: string[] } };
-    for (const name of body?.fileNames ?? []) known.add(name);
+    for (const name of await listProject(connection, file)) known.add(name);
   };
   await learn(asked);
   let opened = "";

@@ -9,7 +9,7 @@ import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { settingsLeavingOut } from "./leftOutFiles.ts";
 import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
-import { filesOfProjects, type KnownFiles } from "./projectFiles.ts";
+import { filesOfProjects, type KnownFiles, listProjects } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 
 export interface ServerCommand {
@@ -41,6 +41,8 @@ export interface ServerCommand {
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */
   knownFiles?(connection: ProtocolConnection, file: string): Promise<KnownFiles>;
+  /** For a server that can name all that it goes by for a file, also in packages. */
+  listFiles?(connection: ProtocolConnection, file: string): Promise<string[]>;
 }
 
 const LANGUAGE_IDS: Record<string, string> = {
@@ -194,6 +196,7 @@ export function findServerCommand(
       args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"],
       settings: () => TYPESCRIPT_SETTINGS,
       knownFiles: filesOfProjects,
+      listFiles: listProjects,
       losesExports: true,
     };
   }

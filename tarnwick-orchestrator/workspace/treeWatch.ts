@@ -3,12 +3,8 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
 
-/**
- * What is in a package comes and goes with it. Prisma alone writes types of the project itself there, at each change of
- * its schema.
- */
-const INSIDE_PACKAGES =
-  /(^|\/)node_modules\/(?!\.prisma\/|\.pnpm\/@prisma\+client@)([^@/][^/]*|@[^/]*\/[^/]+)\//;
+/** It comes and goes with the package. Whoever goes by single files there watches those. */
+const INSIDE_PACKAGES = /(^|\/)node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)\//;
 const UNWATCHED = [INSIDE_PACKAGES, "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
 const SETTLED_MS = 60;
 /** Nobody follows single files in them. */

@@ -59,6 +59,8 @@ export type FileStyle =
       options: Record<string, unknown>;
       /** What the options don't say is as the formatter usually has it. */
       isWhole: boolean;
+      /** Why only the project itself can format by them. */
+      reason?: string;
     }
   /** Why the file is left alone: another formatter, or a program of the project, has the last word on it. */
   | { options: null; reason: string };

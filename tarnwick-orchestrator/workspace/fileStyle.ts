@@ -78,9 +78,9 @@ async function readStyle(file: string, root: string, byHand: string): Promise<Fi
   if (!inferredParser) return leftAlone("Files of this kind aren’t formatted here.");
   const found = await resolveConfig(file, { editorconfig: true, useCache: false });
   const { plugins = [], ...options } = found ?? {};
-  if (plugins.length > 0)
-    return leftAlone(`The project formats with plugins of its own, which don’t run here. ${byHand}`);
-  return settings
+  const style = settings
     ? { options: { parser: inferredParser, ...usualOptions(settings), ...options }, isWhole: true }
     : { options, isWhole: false };
+  if (plugins.length === 0) return style;
+  return { ...style, reason: `The project formats with plugins of its own, which don’t run here. ${byHand}` };
 }

@@ -2,9 +2,10 @@
 import type { editor } from "monaco-editor";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import type { FilePlace } from "../documents/textDocument.ts";
+import type { FormatterOptions } from "./formatText.ts";
 import { canFormat } from "./formatter.ts";
 import { isMakefile } from "./indentRules.ts";
-import { projectStyle, readEditorConfig } from "./projectStyle.ts";
+import { readEditorConfig, readFormatterOptions } from "./projectStyle.ts";
 
 interface Indentation {
   useTabs: boolean;
@@ -26,19 +27,39 @@ function neededIndentation(language: string, path: string): Pick<Indentation, "u
   return language === "yaml" ? { useTabs: false } : undefined;
 }
 
+/** What the project's settings said when they were last gone by. */
+const known = new WeakMap<editor.ITextModel, string>();
+const idOf = ({ useTabs, tabWidth }: Partial<FormatterOptions>) => JSON.stringify([useTabs, tabWidth]);
+const readFormatter = (language: string, place: FilePlace) =>
+  canFormat(language) ? readFormatterOptions(place) : Promise.resolve({});
+
 /** Ends once the file can be written in: what the formatter knows may take seconds at first, and follows. */
 export async function applyIndentation(model: editor.ITextModel, place: FilePlace): Promise<void> {
   const language = model.getLanguageId();
   const usual = usualIndentation(language, place.path);
   model.detectIndentation(!usual.useTabs, usual.size);
-  const apply = (wanted: { useTabs?: boolean; tabWidth?: number }) => {
+  const apply = (wanted: Partial<FormatterOptions>) => {
     const { useTabs, tabWidth } = { ...wanted, ...neededIndentation(language, place.path) };
     if (model.isDisposed()) return;
     if (useTabs !== undefined) model.updateOptions({ insertSpaces: !useTabs });
     if (tabWidth) model.updateOptions({ tabSize: tabWidth, indentSize: tabWidth });
   };
-  const style = canFormat(language) ? projectStyle(place, {}).catch(() => null) : null;
+  const formatter = readFormatter(language, place).catch(() => ({}));
   const config = await readEditorConfig(place);
   apply(config);
-  void style?.then((found) => apply({ ...config, ...found }));
+  void formatter.then((found) => {
+    const wanted = { ...config, ...found };
+    known.set(model, idOf(wanted));
+    apply(wanted);
+  });
+}
+
+/** Where the project's settings say something else by now. */
+export async function followIndentation(model: editor.ITextModel, place: FilePlace): Promise<void> {
+  const before = known.get(model);
+  if (before === undefined) return;
+  const formatter = await readFormatter(model.getLanguageId(), place).catch(() => null);
+  if (!formatter) return;
+  const wanted = { ...(await readEditorConfig(place)), ...formatter };
+  if (idOf(wanted) !== before && !model.isDisposed()) await applyIndentation(model, place);
 }

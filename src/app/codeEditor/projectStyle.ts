@@ -1,5 +1,6 @@
 /** How a project wants its files formatted, as its own settings say. */
 import { globToRegExp } from "../../lib/globToRegExp.ts";
+import type { FileStyle } from "../../lib/orchestratorApi.ts";
 import { parentPath } from "../../lib/paths.ts";
 import { readFileIfExists, readFileStyle } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
@@ -40,14 +41,22 @@ export async function readEditorConfig({ path, root }: FilePlace): Promise<Parti
   }
 }
 
-/** `fallback` holds where the project says nothing. Rejects with the reason when the file is to be left alone. */
-export async function projectStyle(
-  { path, root }: FilePlace,
-  fallback: Partial<FormatterOptions>,
-): Promise<Partial<FormatterOptions>> {
+async function readStyle({ path, root }: FilePlace): Promise<FileStyle> {
   if (isVirtualRoot(root))
     throw new Error("This file isn’t on a disk, where its project’s settings could be read.");
-  const style = await readFileStyle(path, root);
-  if (!style.options) throw new Error(style.reason);
+  return readFileStyle(path, root);
+}
+
+/** What the formatter's settings say counts for whoever types, also where the formatter can't run here. */
+export const readFormatterOptions = async (place: FilePlace): Promise<Partial<FormatterOptions>> =>
+  (await readStyle(place)).options ?? {};
+
+/** `fallback` holds where the project says nothing. Rejects with the reason when the file is to be left alone. */
+export async function projectStyle(
+  place: FilePlace,
+  fallback: Partial<FormatterOptions>,
+): Promise<Partial<FormatterOptions>> {
+  const style = await readStyle(place);
+  if (!style.options || style.reason) throw new Error(style.reason);
   return style.isWhole ? style.options : { ...fallback, ...style.options };
 }

@@ -4,6 +4,7 @@ import { isInFolder } from "../../lib/paths.ts";
 import { UnreachableError } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { followIndentation } from "../codeEditor/indentation.ts";
 import { holdDocuments, openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
@@ -54,11 +55,14 @@ export function useDocumentState(document: TextDocument | undefined): DocumentSt
   );
 }
 
-/** Looks at the file whenever somebody else may have written it, as long as the document is in view. */
+/** Looks at the file, and the settings for it, whenever somebody else may have written them, as long as the document is in view. */
 export function useDiskChecks(document: TextDocument | undefined, shown: boolean): void {
   useEffect(() => {
     if (!document || !shown) return;
-    const check = () => void document.checkDisk();
+    const check = () => {
+      void document.checkDisk();
+      void followIndentation(document.model, document.place);
+    };
     check();
     window.addEventListener("focus", check);
     const stops = [

@@ -11,6 +11,7 @@ import {
   type Definition,
   DefinitionRequest,
   type Diagnostic,
+  DiagnosticSeverity,
   DidChangeConfigurationNotification,
   DidChangeTextDocumentNotification,
   DidChangeWatchedFilesNotification,
@@ -109,6 +110,8 @@ interface ServerEvents {
 export interface Renaming extends WorkspaceEdit {
   /** The name stands in files that may mean this one, and would keep it. */
   isPartial?: boolean;
+  /** The text couldn't be read with the new name: it is a word of the language. */
+  isReserved?: boolean;
 }
 
 /** As editors have it: a byte order mark would move all that stands in the first line. Null without such a file. */
@@ -125,6 +128,20 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
     "textDocument" in change && change.textDocument.uri === uri ? (change.edits as TextEdit[]) : [],
   ),
 ];
+
+function withEdits(text: string, edits: readonly TextEdit[]): string {
+  const lines = text.split("\n");
+  const offsetOf = ({ line, character }: Position) =>
+    lines.slice(0, line).reduce((sum, { length }) => sum + length + 1, character);
+  return edits
+    .map(({ range, newText }) => ({ start: offsetOf(range.start), end: offsetOf(range.end), newText }))
+    .sort((one, other) => other.start - one.start)
+    .reduce((now, { start, end, newText }) => now.slice(0, start) + newText + now.slice(end), text);
+}
+
+/** What breaks the text itself: TypeScript counts that from 1000 on, others name no rule for it. */
+const isUnreadable = ({ code, severity }: Diagnostic): boolean =>
+  severity === DiagnosticSeverity.Error && (code === undefined || (typeof code === "number" && code < 2000));
 
 /**
  * Asked about what another script hands on by `exports`, a server may leave the very name that was asked about, or write
@@ -290,7 +307,17 @@ export class LanguageServer {
 
   async rename(place: TextPlace, newName: string): Promise<Renaming | null> {
     // Until it can tell what is wrong, a server that has just started may know no other file.
-    await this.#ask(place);
+    const unreadable = (await this.#ask(place)).filter(isUnreadable).length;
+    const renaming = await this.#findRenaming(place, newName);
+    const edits = renaming ? editsOf(renaming, pathToFileURL(place.file).href) : [];
+    if (edits.length === 0) return renaming;
+    // Servers write down whatever they are given.
+    const found = await this.#ask({ ...place, text: withEdits(place.text, edits) });
+    await this.#open(place);
+    return found.filter(isUnreadable).length > unreadable ? { isReserved: true } : renaming;
+  }
+
+  async #findRenaming(place: TextPlace, newName: string): Promise<Renaming | null> {
     const ask = async () => {
       const asked = { ...(await this.#open(place)), newName };
       const found = await this.#connection.sendRequest(RenameRequest.type, asked);

@@ -843,6 +843,25 @@ test.each([
   },
 );
 
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])("$compiler compiler gives no name that has a meaning of its own there", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`reserved-${isTrusted}`);
+  const text = "export const lamp = { off: 1 };\nexport const lit = lamp.off;\n";
+  const file = path.join(project, "lamp.ts");
+  writeFileSync(file, text);
+  writeFileSync(path.join(project, "tsconfig.json"), "{}");
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const rename = async (name: string, newName: string) => {
+    const place = { file, text, line: 0, character: text.indexOf(name) };
+    return (await servers.get("typescript", project, isTrusted)?.rename(place, newName))?.isReserved ?? false;
+  };
+  expect([await rename("lamp", "class"), await rename("lamp", "await")]).toEqual([true, true]);
+  expect([await rename("lamp", "type"), await rename("off", "delete")]).toEqual([false, false]);
+});
+
 test("a name that a script hands on by exports is renamed in its users, or the user hears of them", async () => {
   const project = path.join(folders.root, "handed-on");
   mkdirSync(project);

@@ -175,17 +175,20 @@ export interface Renaming {
   isPartial: boolean;
   /** A file or folder of this name would have to be renamed as well. */
   namesFile: boolean;
+  /** The language has another use for the new name. */
+  isReserved: boolean;
 }
 
-type RenameAnswer = WorkspaceEdit & { isPartial?: boolean };
+type RenameAnswer = WorkspaceEdit & { isPartial?: boolean; isReserved?: boolean };
 
-export function readRenaming({ changes = {}, documentChanges, isPartial = false }: RenameAnswer): Renaming {
+export function readRenaming(answer: RenameAnswer): Renaming {
+  const { changes = {}, documentChanges, isPartial = false, isReserved = false } = answer;
   const written = Object.entries(changes).map(([uri, edits]) => ({ uri, edits }));
-  if (!documentChanges) return { files: written, isPartial, namesFile: false };
+  if (!documentChanges) return { files: written, isPartial, namesFile: false, isReserved };
   const files = documentChanges.flatMap((change) =>
     "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
   );
-  return { files, isPartial, namesFile: files.length < documentChanges.length };
+  return { files, isPartial, namesFile: files.length < documentChanges.length, isReserved };
 }
 
 /** null when the name can't be changed. */

@@ -108,9 +108,9 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
 export const isNotFound = (error: unknown): boolean =>
   error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);
 
-/** Whether a folder wasn't listed because it lies outside those that are open, as where a link leads. */
+/** Whether a file or folder wasn't read because it lies outside the open folders, as where a link leads. */
 export const isRefused = (error: unknown): boolean =>
-  error instanceof Error && error.message === "listTree failed: 403";
+  error instanceof Error && /^(?:readFile|listTree) failed: 403$/.test(error.message);
 
 /** The file is there, and no text. */
 export const isNoText = (message: string): boolean => /^readFile failed: 415\b/.test(message);

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { beforeAll, expect, it, vi } from "vitest";
@@ -59,6 +59,10 @@ it("renames in files that another program has changed behind the open ones", asy
   writeFileSync(at("old.txt"), "glow, gl\xfchend", "latin1");
   await expect(to("torch")).rejects.toThrow("old.txt isn’t UTF-8 text");
   delete edits["old.txt"];
+  edits["link.txt"] = [0, 0];
+  symlinkSync("/etc/hostname", at("link.txt"));
+  await expect(to("torch")).rejects.toThrow("link.txt lies outside the open folders");
+  delete edits["link.txt"];
   // Nor when a file of the name would stay behind.
   moved = [{ kind: "rename", oldUri: `file://${at("glow.txt")}`, newUri: `file://${at("torch.txt")}` }];
   await expect(to("torch")).rejects.toThrow("“glow” is also the name of a file");

@@ -10,8 +10,9 @@ import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { findLanguageGap, type LspPlace, lspRename } from "../../services/orchestrator/languageServers.ts";
-import { isNoText } from "../../services/orchestrator/workspace.ts";
+import { isNoText, isRefused } from "../../services/orchestrator/workspace.ts";
 import { howToMend, languageName } from "./languageGaps.ts";
 import { editorRange, isLibrary, lspPlace } from "./places.ts";
 import { letOthersIn } from "./renameBox.ts";
@@ -46,8 +47,12 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
   try {
     return await openDocument(place);
   } catch (error) {
-    if (!isNoText(messageOf(error))) throw error;
-    throw new Error(`Nothing is renamed: ${place.path} isn’t UTF-8 text.`);
+    const reason = isNoText(messageOf(error))
+      ? `${place.path} isn’t UTF-8 text.`
+      : isRefused(error)
+        ? `${place.path} lies outside the open folders.`
+        : `${place.path} can’t be opened. ${plainFailure(error)}`;
+    throw new Error(`Nothing is renamed: ${reason}`);
   }
 }
 
@@ -111,6 +116,7 @@ async function renameAt(
   // What the user saves by hand goes along with the question.
   if (place) await saveOpenFiles(place.root);
   const found = place && (await lspRename(place, newName));
+  if (found?.isReserved) throw new Error(`“${newName}” can’t be a name here: it is a word of the language.`);
   if (!place || !found?.files.length) throw new Error(await whyFixed(model, place));
   const { files, isPartial, namesFile } = found;
   if (namesFile)

@@ -1,5 +1,5 @@
 /** Every change in a folder, by whoever made it, as language servers want to hear of it. */
-import { existsSync, type FSWatcher, readdirSync, watch } from "node:fs";
+import { existsSync, type FSWatcher, readdirSync, statSync, watch } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
@@ -81,6 +81,7 @@ export interface FileWatch {
 
 /** Where the system has no room for another watch, servers go by what they are asked about. */
 export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): FileWatch {
+  const startedAt = Date.now();
   let isOver = false;
   let installing: NodeJS.Timeout | undefined;
   const installed = new Set<string>();
@@ -203,9 +204,19 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       watchLinked();
     },
     addRead(files) {
-      const known = read.size;
-      for (const folder of files.flatMap(foldersAround)) read.add(folder);
-      if (read.size > known && !isOver) watchRead();
+      const added = files.filter((file) => isOfPackage(file) && !read.has(path.dirname(file)));
+      if (isOver || added.length === 0) return;
+      for (const folder of added.flatMap(foldersAround)) read.add(folder);
+      watchRead();
+      // The server may have read these before they were changed, when nobody watched them yet.
+      const late = added.filter((file) => {
+        const found = statSync(file, { throwIfNoEntry: false });
+        return !found || found.ctimeMs >= startedAt;
+      });
+      hear(
+        root,
+        late.map((file) => ({ path: file, type: FileChangeType.Changed })),
+      );
     },
     hasRelinked: () => hasRelinked,
     stop() {

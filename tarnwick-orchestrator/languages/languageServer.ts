@@ -94,7 +94,7 @@ const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
-/** Nobody needs the files that it goes by before it has answered all questions. */
+/** One list of the files that it goes by serves many questions. */
 const LIST_MS = 300;
 /** As long as somebody waits for a new name. */
 const SEARCH_PATIENCE_MS = 10_000;
@@ -381,8 +381,8 @@ export class LanguageServer {
     const list = this.#listFiles;
     if (!list) return;
     this.#unlisted.add(file);
-    clearTimeout(this.#listing);
-    this.#listing = setTimeout(() => {
+    this.#listing ??= setTimeout(() => {
+      this.#listing = undefined;
       const listed = [...this.#unlisted].map((asked) => list(this.#connection, asked));
       this.#unlisted.clear();
       for (const files of listed) files.then(this.#files.addRead, () => {});

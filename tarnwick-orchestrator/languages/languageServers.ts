@@ -9,6 +9,7 @@ import { findServerCommand, type ServerCommand } from "./serverCommands.ts";
 const IDLE_MS = 20 * 60_000;
 /** Somebody may have mended its installation. */
 const TRY_AGAIN_MS = 5 * 60_000;
+const FAILS_AGAIN_MS = 60_000;
 
 interface RunningServer {
   server: LanguageServer;
@@ -52,6 +53,8 @@ export class LanguageServers {
   readonly #isOwn: (root: string) => Promise<boolean>;
   readonly #running = new Map<string, RunningServer>();
   readonly #failures = new Map<string, Failure>();
+  /** When one has last ended by itself. */
+  readonly #ends = new Map<string, number>();
   readonly #news = createListeners<string>();
 
   /**
@@ -125,9 +128,11 @@ export class LanguageServers {
       onEnd: (hasServed: boolean) => {
         if (this.#running.get(key)?.server !== server) return;
         this.#forget(key);
-        if (hasServed) return;
-        if (mayRead) this.#failures.set(idOf(root, found), { at: Date.now(), isInstalled });
-        this.#news.notify(root);
+        const lastEnd = this.#ends.get(key) ?? 0;
+        this.#ends.set(key, Date.now());
+        if (!hasServed && mayRead) this.#failures.set(idOf(root, found), { at: Date.now(), isInstalled });
+        // Whoever asks again starts the next one: not without end where each fails at the same text.
+        if (!hasServed || Date.now() - lastEnd > FAILS_AGAIN_MS) this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
       mayRead: async () => {

@@ -979,6 +979,53 @@ test("the project's compiler follows the project's file however often git replac
   }
 });
 
+test("the project's compiler checks again after it has failed to read the project", async () => {
+  const project = projectWithCompiler("failing");
+  const compiler = path.join(project, "node_modules/typescript");
+  const source = realpathSync(compiler);
+  rmSync(compiler);
+  cpSync(source, compiler, { recursive: true });
+  const failing = path.join(project, "failing");
+  const library = path.join(compiler, "lib/typescript.js");
+  const patches = {
+    "Debug.assert(entry.languageServiceRefCount !== 0);": `
+      if (require("fs").existsSync("${failing}")) {
+        require("fs").rmSync("${failing}");
+        globalThis.hasFailed = true;
+        Debug.assert(false);
+      }`,
+    // What is left of the project after some failures has no mistakes.
+    "function getSemanticDiagnostics(fileName) {":
+      "function getSemanticDiagnostics(fileName) { if (globalThis.hasFailed) return [];",
+  };
+  const patched = Object.entries(patches).reduce(
+    (code, [place, patch]) => code.replace(place, patch),
+    readFileSync(library, "utf8"),
+  );
+  writeFileSync(library, patched);
+  const text = 'import { lamp } from "./lamp";\nexport const lit: number = lamp;\n';
+  const write = (name: string, content: string) => writeFileSync(path.join(project, name), content);
+  write("tsconfig.json", "{}");
+  write("lamp.ts", "export const lamp = 1;\n");
+  write("user.ts", text);
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const place = { file: path.join(project, "user.ts"), text, line: 0, character: 0 };
+  let found: unknown;
+  // As windows do, which ask when they hear of news.
+  const look = async () => {
+    const diagnostics = await servers.get("typescript", project, true)?.diagnostics(place);
+    found = diagnostics?.map(({ code }) => code);
+  };
+  onTestFinished(servers.onNews(project, () => void look().catch(() => {})));
+  await look();
+  expect(found).toEqual([]);
+  write("failing", "");
+  write("lamp.ts", 'export const lamp = "1";\n');
+  await expect.poll(() => found).toEqual([2322]);
+  expect(existsSync(failing)).toBe(false);
+});
+
 test("the project's compiler finds a file again that was gone while an editor had it open", async () => {
   const project = projectWithCompiler("gone");
   const texts = {

@@ -48,8 +48,11 @@ export function findProjectCompiler(root: string, file = root): ProjectCompiler 
 /**
  * A project's tsconfig.json may name plugins, which the compiler would load as soon as somebody looks at a file: also
  * those of a branch. None of them changes what the project's build finds, so it loads only itself.
+ *
+ * Where it fails while it reads a project anew, it may call everything right from then on. It ends instead, and a new one
+ * reads the project.
  */
-const LOAD_ONLY_ITSELF = `
+const GUARD = `
 import { realpathSync } from "node:fs";
 import { registerHooks } from "node:module";
 import { dirname } from "node:path";
@@ -64,13 +67,18 @@ if (/[/\\\\]lib[/\\\\]tsserver\\.js$/.test(program)) {
       throw new Error(name + " is no part of the compiler.");
     },
   });
+  const capture = Error.captureStackTrace;
+  Error.captureStackTrace = (error, below) => {
+    capture(error, below);
+    if (/^Debug Failure/.test(error.message) && /\\bsynchronizeHostData\\b/.test(error.stack)) process.exit(1);
+  };
 }`;
 
 export function projectCompilerCommand({ program }: ProjectCompiler): ServerCommand {
   const bridge = createRequire(import.meta.url).resolve("typescript-language-server/lib/cli.mjs");
   // Before 5.4.4 it watches by itself, and by default loses each file that git or an editor replaces.
   const { NODE_OPTIONS: users, TSC_WATCHFILE = "UseFsEventsOnParentDirectory" } = commandEnvironment();
-  const guard = `--import=data:text/javascript,${encodeURIComponent(LOAD_ONLY_ITSELF)}`;
+  const guard = `--import=data:text/javascript,${encodeURIComponent(GUARD)}`;
   return {
     command: process.execPath,
     args: [bridge, "--stdio"],

@@ -127,6 +127,18 @@ it("ends a line of prose with the word as it was typed, unless another is chosen
   git("checkout", "-q", "README.md");
 });
 
+it("pastes what was copied, however soon the next key comes", async () => {
+  const file = await openNew("pasted.ts", "one;\n");
+  await keys("Control", "a");
+  await keys("Control", "x");
+  for (let times = 0; times < 3; times++) {
+    await keys("Control", "v");
+    await type("// two\n");
+  }
+  await keys("Control", "s");
+  await soon(() => readFile(file, "utf8")).toBe("one;\n// two\n".repeat(3));
+});
+
 it("ends a line after a word that is whole already", async () => {
   const page = await openNew("page.html", "");
   await type("<input req");

@@ -7,6 +7,8 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   scrollBeyondLastLine: false,
   automaticLayout: true,
   formatOnPaste: true,
+  // Its ways to paste are looked for first, and whoever types on meanwhile gets nothing.
+  pasteAs: { enabled: false },
   autoClosingBrackets: "always",
   autoClosingQuotes: "always",
   autoClosingOvertype: "always",

@@ -112,6 +112,9 @@ const site = createServer(({ url, method }, response) => {
   if (url === "/prices")
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
       </button><script>const load = async () => (await fetch("/more")).json(); load()</script><script src="/built.js"></script>`);
+  if (url === "/offer")
+    return void response.end(`<h1>Lamps</h1><dialog><button>Buy</button></dialog>
+      <script>setTimeout(() => document.querySelector("dialog").showModal(), 6000)</script>`);
   if (url === "/search") return void response.end('<input placeholder="Lamps" autofocus>');
   if (url === "/never") {
     isAwaited = true;
@@ -1079,6 +1082,12 @@ it("leaves the keys where the user types, whatever a page asks for", async () =>
   await expect.poll(() => frame?.evaluate(() => document.activeElement?.localName)).toBe("input");
   await page.keyboard.type("lamp");
   expect(await frame?.$eval("input", ({ value }) => value)).toBe("lamp");
+  // There are many ways to ask for them, and this one is the browser's own. Looking into the page counts as a press for 5 s.
+  await openInTab(`http://localhost:${portOf(site)}/offer`);
+  await fillIn(page, ".composer textarea", "Light");
+  const rest = ", and keep it lit".repeat(2);
+  await page.keyboard.type(rest, { delay: 250 });
+  expect(await page.$eval(".composer textarea", ({ value }) => value)).toBe(`Light${rest}`);
   await fillIn(page, ".composer textarea", "");
 });
 

@@ -100,7 +100,7 @@ function browserArguments(options: BrowserOptions): string[] {
     // A registered page that never stops computing must not freeze the UI.
     "--isolate-origins=https://artifact.tarnwick.localhost",
     // Nor must an application under development freeze another one, on another port of the same host.
-    "--enable-features=OriginKeyedProcessesByDefault",
+    "--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation",
     ...(headless ? ["--headless=new", "--mute-audio", "--screen-info={1920x1080}"] : []),
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`, "--remote-debugging-address=127.0.0.1"] : []),
     ...rootArguments(),

@@ -258,7 +258,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
         title="Browser page"
         sandbox={FRAME_RIGHTS}
         // Reading is left out: the window itself may do that unasked, and its frames would, too.
-        allow="clipboard-write *"
+        allow="clipboard-write *; focus-without-user-activation 'none'"
         onLoad={({ isTrusted }) => {
           setLoading(false);
           if (isTrusted) return;

@@ -28,6 +28,8 @@ export interface TerminalTab {
 }
 
 const running = new Map<string, PtyEvents>();
+/** Where they began, by their ids. */
+const folders = new Map<string, string>();
 let lastId = 0;
 let listening = false;
 
@@ -60,11 +62,24 @@ export async function takeOverTerminals(): Promise<{ id: string; tab: TerminalTa
 export const formerTerminal = (id: string): FormerTerminal | undefined =>
   former.find((terminal) => terminal.id === id);
 
-/** The commands that run in any of them, also where this page hasn't shown it yet. */
-export async function commandsInTerminals(): Promise<string[]> {
+/** Also those that this page hasn't shown yet. `folder`: only what began there. */
+function idsOf(folder = ""): string[] {
+  const all = [
+    ...[...running.keys()].map((id) => ({ id, cwd: folders.get(id) ?? "" })),
+    ...former.map(({ id, tab }) => ({ id, cwd: (tab as TerminalTab).cwd })),
+  ];
+  return all.flatMap(({ id, cwd }) => (`${cwd}/`.startsWith(folder && `${folder}/`) ? id : []));
+}
+
+/** The commands that run in any of them, or in those of a folder. */
+export async function commandsInTerminals(folder?: string): Promise<string[]> {
   const pty = getDesktopBridge()?.pty;
-  const ids = [...running.keys(), ...former.map(({ id }) => id)];
-  return (await Promise.all(ids.map((id) => pty?.running(id) ?? []))).flat();
+  return (await Promise.all(idsOf(folder).map((id) => pty?.running(id) ?? []))).flat();
+}
+
+/** For a folder that goes. */
+export function endTerminalsIn(folder: string): void {
+  for (const id of idsOf(folder)) getDesktopBridge()?.pty.kill(id);
 }
 
 /** For signing out: all others end with their view. */
@@ -84,6 +99,7 @@ export async function spawnPty(
   const id = options.id ?? `pty-${++lastId}-${Date.now()}`;
   former = former.filter((terminal) => terminal.id !== id);
   running.set(id, events);
+  folders.set(id, options.cwd ?? "");
   try {
     await pty.spawn({ ...options, id });
   } catch (error) {

@@ -1,24 +1,18 @@
 /** What sessions leave behind: commands that run on, checkouts of their own, and snapshots for every prompt. */
 
-import { agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
 import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
-import { getCommandRuns, stopUserCommand } from "../../services/userCommands.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { runOnCreateTasks } from "../savedTasks.ts";
 import { isBusy } from "../session/record.ts";
 import type { SessionHead } from "../types.ts";
+import { endProgramsIn, type Place, programsIn, worktreeOf, worktreesOf } from "./workplaces.ts";
 
 /** Until then the user can go back to any prompt of any thread. */
 const SNAPSHOT_DAYS = 30;
-
-type Place = Pick<SessionHead, "worktree" | "workspaceRoot">;
-
-/** The agents' worktree in which a session works: one of its own, or another's that the user had opened. */
-export const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
-  agentWorktreeOf(worktree || workspaceRoot || "") ?? "";
 
 /**
  * Called with the sessions after each change. A worktree goes with the last session that works in it, whether that
@@ -58,7 +52,7 @@ export function createClearUp(
     for (const path of used) {
       if (using.has(path)) continue;
       const isWanted = () => used.has(path);
-      add(async () => isWanted() || Promise.all(commandsIn(path).map(({ id }) => stopUserCommand(id))));
+      add(async () => isWanted() || endProgramsIn(path));
       add(() => shelveWorktree(path, projectOf(path), isWanted));
     }
     for (const path of using) {
@@ -82,8 +76,9 @@ export function createClearUp(
       const occasion = session.status === "starting" ? session.id : project;
       if (!project || limited.has(occasion)) continue;
       limited.add(occasion);
-      const isInUse = (path: string) =>
-        commandsIn(path).length > 0 || before.some((other) => worktreeOf(other) === path && isBusy(other));
+      const isInUse = async (path: string) =>
+        before.some((other) => worktreeOf(other) === path && isBusy(other)) ||
+        (await programsIn(path, before)).length > 0;
       add(() => pruneAgentWorktrees(project, isInUse));
     }
     before = sessions;
@@ -105,14 +100,4 @@ export async function bringBackWorktree(place: Place): Promise<void> {
   void runOnCreateTasks(place.worktree || worktree);
 }
 
-/** What the user has started there and still runs, such as a development server. */
-export const commandsIn = (worktree: string) =>
-  getCommandRuns().filter(({ root, done }) => !done && agentWorktreeOf(root) === worktree);
-
 const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
-
-/** Those in which somebody works or may go on. */
-export const worktreesOf = (sessions: readonly SessionHead[]): Set<string> =>
-  new Set(
-    sessions.flatMap((session) => (session.archived && !isBusy(session) ? [] : worktreeOf(session) || [])),
-  );

@@ -1,10 +1,9 @@
 /** What runs in a session's folder may end when the session is put away. */
 import { confirmAction } from "../../app/notices/notices.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
-import { getSession } from "../../services/orchestrator/index.ts";
 import { isBusy } from "../session/record.ts";
 import type { ListedSession } from "../types.ts";
-import { commandsIn, worktreeOf, worktreesOf } from "./clearUp.ts";
+import { endProgramsIn, leftBy, programsIn, worktreeOf, worktreesOf } from "./workplaces.ts";
 
 /** `ended`: names, as a sentence lists them. Asks nothing where there are none. */
 export async function mayStop(
@@ -22,7 +21,14 @@ export async function mayStop(
   });
 }
 
-/** `sessions`: all that there are. */
+/** Ends what runs in a folder that is to go, if the user agrees. `sessions`: all that there are. */
+export async function mayClear(worktree: string, sessions: readonly ListedSession[]): Promise<boolean> {
+  const running = nameCommands(await programsIn(worktree, sessions));
+  if (!(await mayStop(running, "Removing the folder", "Stop and Remove"))) return false;
+  await endProgramsIn(worktree, sessions);
+  return true;
+}
+
 export async function mayPutAway(
   session: ListedSession,
   sessions: readonly ListedSession[],
@@ -35,15 +41,13 @@ export async function mayPutAway(
   const worktree = worktreeOf(session);
   // An archived one goes on in its folder until it has done its work.
   const losesFolder = worktree !== "" && (isDeleted || !isAtWork) && !worktreesOf(others).has(worktree);
-  const own =
-    sessionId && (isDeleted || losesFolder) && !others.some((other) => other.sessionId === sessionId)
-      ? await getSession(sessionId).then(
-          ({ left_running = [] }) => left_running,
-          () => [],
-        )
+  const isShared = others.some((other) => other.sessionId === sessionId);
+  const running = losesFolder
+    ? await programsIn(worktree, sessions)
+    : isDeleted && sessionId && !isShared
+      ? await leftBy(sessionId)
       : [];
-  const users = losesFolder ? commandsIn(worktree).map(({ cmd }) => cmd) : [];
-  const ended = [...(isDeleted && isAtWork ? ["its agent"] : []), ...nameCommands([...own, ...users])];
+  const ended = [...(isDeleted && isAtWork ? ["its agent"] : []), ...nameCommands(running)];
   return isDeleted
     ? mayStop(ended, "Deleting the session", "Stop and Delete")
     : mayStop(ended, "Archiving the session", "Stop and Archive");

@@ -35,7 +35,7 @@ export async function listAgentWorktrees(root: string): Promise<AgentWorktree[]>
 export const removeAgentWorktree = (
   path: string,
   root: string,
-  isInUse = () => false,
+  isInUse: () => boolean | Promise<boolean> = () => false,
 ): Promise<GitActionResult> =>
   takeAway(
     path,
@@ -50,7 +50,10 @@ remove`,
   );
 
 /** Keeps to the limits of the settings, but for worktrees that are in use or hold what is nowhere else. */
-export async function pruneAgentWorktrees(root: string, isInUse: (path: string) => boolean): Promise<void> {
+export async function pruneAgentWorktrees(
+  root: string,
+  isInUse: (path: string) => Promise<boolean>,
+): Promise<void> {
   const { maxWorktrees, maxWorktreeSizeGb } = loadSettings();
   const worktrees = await listAgentWorktrees(root);
   let count = worktrees.length;

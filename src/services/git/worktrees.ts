@@ -139,12 +139,12 @@ export const takeAway = (
   path: string,
   root: string,
   script: string,
-  isInUse: () => boolean,
+  isInUse: () => boolean | Promise<boolean>,
 ): Promise<GitActionResult> =>
   inTurn(root, async () => {
     if (agentWorktreeOf(getWorkspaceRoot()) === path)
       return { ok: false, output: "It is the folder that is open." };
-    if (isInUse()) return { ok: false, output: "An agent is at work in it." };
+    if (await isInUse()) return { ok: false, output: "Something is at work in it." };
     // git's notes of what was committed there go with it.
     await findForeignCommits(path).catch(() => null);
     const start = `worktree=${quoteShellArg(pathOnHost(path))}\n[ -e "$worktree/.git" ] || exit 0`;

@@ -1,5 +1,5 @@
 import { useCallback, useContext, useEffect, useState } from "react";
-import { AgentFleetContext } from "../../agents/index.ts";
+import { AgentFleetContext, mayClear } from "../../agents/index.ts";
 import { isBusy as isAtWork } from "../../agents/session/record.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
@@ -86,13 +86,15 @@ interface WorktreeRowProps {
 }
 
 function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRowProps) {
-  const isInUse = useContext(AgentFleetContext)?.agents.some(
+  const sessions = useContext(AgentFleetContext)?.agents ?? [];
+  const isInUse = sessions.some(
     (session) =>
       agentWorktreeOf(session.worktree || session.workspaceRoot || "") === path && isAtWork(session),
   );
   const { busy, error, run } = useAction();
   const name = baseName(path);
   const remove = async () => {
+    if (!(await mayClear(path, sessions))) return;
     const { ok, output } = await removeAgentWorktree(path, root);
     if (!ok) throw new Error(output);
     await onRemoved();

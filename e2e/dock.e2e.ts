@@ -1082,6 +1082,13 @@ it("leaves the keys where the user types, whatever a page asks for", async () =>
   await expect.poll(() => frame?.evaluate(() => document.activeElement?.localName)).toBe("input");
   await page.keyboard.type("lamp");
   expect(await frame?.$eval("input", ({ value }) => value)).toBe("lamp");
+  await fillIn(page, ".composer textarea", "Light");
+  const answered = frame?.evaluate(() => confirm("Sell the lamp?"));
+  await page.locator('aria/OK[role="button"]').wait();
+  await page.keyboard.type(" it ");
+  expect(await page.$eval(".composer textarea", ({ value }) => value)).toBe("Light it ");
+  await pressNamed(page, "OK");
+  expect(await answered).toBe(true);
   // There are many ways to ask for them, and this one is the browser's own. Looking into the page counts as a press for 5 s.
   await openInTab(`http://localhost:${portOf(site)}/offer`);
   await fillIn(page, ".composer textarea", "Light");

@@ -74,6 +74,8 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
       message: title,
       detail,
       buttons,
+      // What the browser asks comes from the user's own press.
+      ofPage: kind !== "resend",
       ...(kind === "prompt" && { field: value }),
     }).finally(() => {
       isAsking = false;

@@ -32,6 +32,8 @@ export interface MessageSpec {
   /** Where the answer is a text: what stands in its field. */
   field?: string;
   isError: boolean;
+  /** A web page asks. It may keep its own user waiting, but takes the keys from nobody who types elsewhere. */
+  ofPage?: boolean;
 }
 
 export interface FilesSpec {

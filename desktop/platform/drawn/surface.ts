@@ -14,6 +14,7 @@ import type {
   DrawnMenuItem,
   FilesSpec,
   FromSurface,
+  MessageSpec,
   ToSurface,
 } from "./protocol.ts";
 import { surfaceScript } from "./surfaceScript.ts";
@@ -33,7 +34,9 @@ export interface Surface {
   pressInFrame(key: PageKey): void;
   message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
   /** As `message`, with a field if there is a text for it. */
-  question(options: Parameters<Dialogs["message"]>[1] & { field?: string }): Promise<Answer>;
+  question(
+    options: Parameters<Dialogs["message"]>[1] & Pick<MessageSpec, "field" | "ofPage">,
+  ): Promise<Answer>;
   open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
   save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;
   /** Open dialogs are answered as cancelled. */
@@ -149,8 +152,8 @@ export function createSurface(actions: {
   const filterName = (filter: { name: string; extensions: string[] } | undefined) =>
     filter ? `${filter.name} (${filter.extensions.map((extension) => `*.${extension}`).join(", ")})` : "";
 
-  const question: Surface["question"] = ({ title, message, detail = "", buttons, kind, field }) =>
-    ask({ kind: "message", title, message, detail, buttons, field, isError: kind === "error" });
+  const question: Surface["question"] = ({ detail = "", kind, ...options }) =>
+    ask({ ...options, kind: "message", detail, isError: kind === "error" });
 
   return {
     async connect(session, { toOpenPage } = { toOpenPage: false }) {

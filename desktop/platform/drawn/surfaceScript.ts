@@ -81,12 +81,42 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       dialogs.delete(id);
       dialog.remove();
       // The browser gives the focus to what had it before, which may be a page that waits for an answer.
-      const below = [...root.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
+      const below = [...root.querySelectorAll<HTMLElement>("dialog:modal")].at(-1);
       if (below && !below.contains(root.activeElement))
         below.querySelector<HTMLElement>("[autofocus], .list")?.focus();
     });
     root.append(dialog);
-    dialog.showModal();
+    const typing = document.activeElement;
+    if (spec.kind === "message" && spec.ofPage && typing !== document.body && !isInPage())
+      showAside(dialog, typing as HTMLElement);
+    else dialog.showModal();
+  };
+
+  const isInPage = () => document.activeElement instanceof HTMLIFrameElement;
+  /** Until its user turns to the question, or to the page that waits for the answer. */
+  const showAside = (dialog: HTMLDialogElement, typing: HTMLElement) => {
+    dialog.open = true;
+    dialog.addEventListener("mousedown", (event) => {
+      if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
+    });
+    // A page that waits takes no press.
+    const pages = [...document.querySelectorAll<HTMLElement>(`[${config.frameCommands.attribute}]`)];
+    for (const page of pages) page.style.pointerEvents = "none";
+    const turn = ({ clientX: x, clientY: y }: MouseEvent) => {
+      const isMeant = pages.some((page) => {
+        const { left, right, top, bottom } = page.getBoundingClientRect();
+        return x > left && x < right && y > top && y < bottom;
+      });
+      if (!isMeant || !dialog.open || dialog.matches(":hover, :modal")) return;
+      dialog.open = false;
+      dialog.showModal();
+    };
+    window.addEventListener("click", turn, true);
+    dialog.addEventListener("close", () => {
+      window.removeEventListener("click", turn, true);
+      for (const page of pages) page.style.pointerEvents = "";
+      if (document.activeElement === document.body) typing.focus();
+    });
   };
 
   /** As if the frame's place in the page had the focus. Answers whether the page took the key. */
@@ -116,7 +146,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   // Keys for this layer are not the page's, not even on their way down to it.
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    const inDialog = !menus.isOpen() && root.querySelector("dialog[open]") !== null;
+    const inDialog = !menus.isOpen() && root.querySelector("dialog:modal") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
     // The page keeps the browser from acting on the keys that reach it.
     if (inDialog && (parts.isBrowserCommand(event) || parts.isHiddenCommand(event))) event.preventDefault();

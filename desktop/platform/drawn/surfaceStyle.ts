@@ -45,6 +45,7 @@ dialog {
   border: 1px solid var(--s-edge); border-radius: 12px;
   background: var(--s-raised); color: inherit; font: inherit; box-shadow: 0 16px 48px rgb(0 0 0 / 35%);
 }
+dialog:not(:modal) { position: fixed; inset: auto 16px 16px auto; z-index: 2147483647; }
 dialog.files { width: min(640px, calc(100% - 32px)); }
 dialog::backdrop { background: rgb(0 0 0 / 35%); }
 h1 { margin: 0 0 8px; font-size: 15px; font-weight: 600; overflow-wrap: anywhere; }

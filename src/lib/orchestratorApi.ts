@@ -171,6 +171,9 @@ export interface CopyRequest {
 export interface SessionReply {
   session_id: string;
 }
+/** What a stop ends: the agent, also what its turn has left running, or whatever the session has ever started. */
+export type StopReach = "agent" | "turn" | "all";
+
 export interface SessionStatusReply {
   /** The newest message that came with an id. */
   message_id?: string;

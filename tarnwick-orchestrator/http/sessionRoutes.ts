@@ -7,6 +7,7 @@ import type {
   CopyRequest,
   SessionReply,
   SessionSpec,
+  StopReach,
 } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
@@ -139,7 +140,8 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
   });
 
   routes.post("/:id/cancel", async (context) => {
-    const changes = sessions.get(context.req.param("id")).cancel(context.req.query("goes_on") === "1");
+    const reach = (context.req.query("reach") ?? "turn") as StopReach;
+    const changes = sessions.get(context.req.param("id")).cancel(reach);
     // Only whoever asks for them waits until the agent has ended.
     return context.req.query("changes") ? context.json(await changes) : context.body(null, 204);
   });

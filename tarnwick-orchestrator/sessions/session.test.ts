@@ -318,7 +318,7 @@ test("what an agent leaves running is told of until it has ended", async () => {
   await vi.waitFor(() => expect(existsSync(file("waits"))).toBe(true));
   await client.send(at(id, "cancel"));
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]));
-  await client.send(at(id, "cancel"));
+  await client.send(at(id, "cancel?reach=all"));
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([]));
 });
 

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { INTERRUPTED } from "../../src/lib/agentWords.ts";
-import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { ContinueRequest, PromptImage, SessionSpec, StopReach } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.ts";
 import { AgentFolders } from "../agent/agentFolders.ts";
 import { type HistoryStep, hasUntoldChanges } from "../agent/history.ts";
@@ -263,16 +263,13 @@ export class Session {
     return this.#turn?.steer(message) ?? false;
   }
 
-  /**
-   * Answers what the turn has changed in files, and what it has used: both are known only when it has ended. Its
-   * background commands end as well, unless the session `goesOn`; without a turn all that the session has left running.
-   */
-  async cancel(goesOn = false): Promise<SessionEvent[]> {
+  /** Answers what the turn has changed in files, and what it has used: both are known only when it has ended. */
+  async cancel(reach: StopReach): Promise<SessionEvent[]> {
     const lines: string[] = [];
     const leave = this.#parts.log.subscribe((line) => lines.push(line));
     const { terminals } = this.#parts;
-    if (!goesOn && this.#isAtWork) terminals.stopTurn();
-    else if (!goesOn) terminals.stopAll();
+    if (reach === "turn") terminals.stopTurn();
+    if (reach === "all") terminals.stopAll();
     this.#turn?.cancel(new TurnCancelled());
     const patience = new AbortController();
     await Promise.race([

@@ -47,7 +47,7 @@ export function createClearUp(
       const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
       // Until its turn comes, the user may have gone on with it.
       const isWanted = () => before.some((other) => other.id === id && used.has(worktreeOf(other)));
-      if (!isShared) add(async () => isWanted() || cancelSession(sessionId));
+      if (!isShared) add(async () => isWanted() || cancelSession(sessionId, "all"));
     }
     for (const path of used) {
       if (using.has(path)) continue;

@@ -3,6 +3,7 @@ import { projectOf } from "../../lib/agentWorktrees.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import type { StopReach } from "../../lib/orchestratorApi.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
@@ -118,7 +119,7 @@ export class SessionRuns {
       const sessionId = await turn.begin(model, message);
       if (!isCurrent()) {
         // Stopped or deleted while it was starting: nobody would see this agent work.
-        if (!this.isOver) void cancelSession(sessionId).catch(() => undefined);
+        if (!this.isOver) void cancelSession(sessionId, "turn").catch(() => undefined);
         return;
       }
       const taken = { sessionId, past: undefined, status: "running", pickedModelId: model } as const;
@@ -221,7 +222,7 @@ export class SessionRuns {
     turn.retried = true;
     turn.model = "auto";
     // Other lanes may still be at work there. Awaited, since a follow-up goes on in the same session.
-    if (previous) await cancelSession(previous).catch(() => undefined);
+    if (previous) await cancelSession(previous, "agent").catch(() => undefined);
     await this.start(id, turn);
   }
 
@@ -236,7 +237,7 @@ export class SessionRuns {
     const session = this.sessions.get(id);
     const isWorking = session?.sessionId && isBusy(session);
     const stopped = isWorking
-      ? this.end(id, session.sessionId as string, then === "to go on")
+      ? this.end(id, session.sessionId as string, then === "to go on" ? "agent" : "turn")
       : Promise.resolve();
     const hasHeard = stopped.catch((error: unknown) => {
       if (turn && session?.sessionId && isOnOtherComputer(session.sessionId) && isServiceAway(error))
@@ -259,8 +260,8 @@ export class SessionRuns {
   }
 
   /** What a command has changed until it was stopped can be undone like all else, and what was used counts. */
-  private async end(id: string, sessionId: string, goesOn: boolean): Promise<void> {
-    const told = await cancelSession(sessionId, { goesOn });
+  private async end(id: string, sessionId: string, reach: StopReach): Promise<void> {
+    const told = await cancelSession(sessionId, reach);
     this.sessions.updateOpen(id, (session) => {
       const late = told.filter((event) => !isKnownEvent(session.events, event));
       // The session may be at work on something else by now.

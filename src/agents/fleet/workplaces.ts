@@ -45,7 +45,7 @@ export async function programsIn(worktree: string, sessions: readonly SessionHea
 export async function endProgramsIn(worktree: string, sessions: readonly SessionHead[] = []): Promise<void> {
   endTerminalsIn(worktree);
   await Promise.all([
-    ...agentsIn(worktree, sessions).map((id) => cancelSession(id)),
+    ...agentsIn(worktree, sessions).map((id) => cancelSession(id, "all")),
     ...commandsIn(worktree).map(({ id }) => stopUserCommand(id)),
   ]);
 }

@@ -7,6 +7,7 @@ import {
   type SessionReply,
   type SessionSpec,
   type SessionStatusReply,
+  type StopReach,
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createLocalStore } from "../localStore.ts";
@@ -126,20 +127,25 @@ export async function steerSession(id: string, message: string): Promise<boolean
   }
 }
 
-type UnheardStop = [id: string, goesOn: boolean];
+type UnheardStop = [id: string, reach: StopReach];
 /** Agents on other computers that were to stop while nobody could tell them: they would go on, and cost, unseen. */
 const unheardStops = createLocalStore<UnheardStop[]>({
   key: "tarnwick.orchestrator.unheardStops",
-  read: (stored) => (Array.isArray(stored) ? (stored as UnheardStop[]) : []),
+  // Earlier versions noted whether its background commands may run on.
+  read: (stored) =>
+    (Array.isArray(stored) ? (stored as [string, StopReach | boolean][]) : []).map(([id, reach]) => [
+      id,
+      typeof reach === "string" ? reach : reach ? "agent" : "turn",
+    ]),
 });
 const telling = new Map<string, Promise<unknown>>();
 
 /**
- * Answers what the agent has changed in files, once it has ended. `goesOn`: its background commands may run on. An
- * agent on another computer that can't be reached is told as soon as the window is connected with it again.
+ * Answers what the agent has changed in files, once it has ended. An agent on another computer that can't be reached is
+ * told as soon as the window is connected with it again.
  */
-export async function cancelSession(id: string, { goesOn = false } = {}): Promise<SessionEvent[]> {
-  const query = `changes=1${goesOn ? "&goes_on=1" : ""}`;
+export async function cancelSession(id: string, reach: StopReach): Promise<SessionEvent[]> {
+  const query = `changes=1&reach=${reach}`;
   const others = () => unheardStops.get().filter(([other]) => other !== id);
   try {
     expectConnected(hostOf(id)?.[2] ?? "");
@@ -148,13 +154,13 @@ export async function cancelSession(id: string, { goesOn = false } = {}): Promis
     return reply.status === 200 ? ((await reply.json()) as SessionEvent[]) : [];
   } catch (error) {
     if (error instanceof UnreachableError && isOnOtherComputer(id))
-      unheardStops.set([[id, goesOn] as UnheardStop, ...others()].slice(0, MAX_HOST_SESSIONS));
+      unheardStops.set([[id, reach] as UnheardStop, ...others()].slice(0, MAX_HOST_SESSIONS));
     throw error;
   }
 }
 
-function tellStop([id, goesOn]: UnheardStop): Promise<unknown> {
-  const told = telling.get(id) ?? cancelSession(id, { goesOn }).finally(() => telling.delete(id));
+function tellStop([id, reach]: UnheardStop): Promise<unknown> {
+  const told = telling.get(id) ?? cancelSession(id, reach).finally(() => telling.delete(id));
   telling.set(id, told);
   return told;
 }

@@ -137,6 +137,18 @@ it("pastes what was copied, however soon the next key comes", async () => {
   }
   await keys("Control", "s");
   await soon(() => readFile(file, "utf8")).toBe("one;\n// two\n".repeat(3));
+  await keys("Control", "w");
+});
+
+it("tidies what is saved as the project wants it, also where nothing formats it", async () => {
+  const wanted = "[tidy.py]\ntrim_trailing_whitespace = true\ninsert_final_newline = true\n";
+  await writeFile(path.join(project, ".editorconfig"), wanted);
+  const file = await openNew("tidy.py", "");
+  await type("lamp = 1   \n\nlight = 2  ");
+  await keys("Control", "s");
+  await soon(() => readFile(file, "utf8")).toBe("lamp = 1\n\nlight = 2\n");
+  await keys("Control", "w");
+  await rm(path.join(project, ".editorconfig"));
 });
 
 it("ends a line after a word that is whole already", async () => {

@@ -8,7 +8,7 @@ import { showToast } from "../notices/notices.ts";
 import { createWorkerClient } from "../workerCalls.ts";
 import type { FormatterOptions, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
-import { projectStyle } from "./projectStyle.ts";
+import { projectStyle, readTidiness } from "./projectStyle.ts";
 
 /** For projects without settings of their own; where there are some, they say this too. */
 const FORMATTER_PARSERS: Record<string, string> = {
@@ -48,12 +48,41 @@ export function formatDocument(widget: editor.ICodeEditor): void {
 export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Promise<void> {
   const model = widget.getModel();
   if (!model) return;
+  if (!canFormat(model.getLanguageId())) return tidy(model);
   beingSaved.add(model);
   await widget
     .getAction(FORMAT)
     ?.run()
     .catch(() => {});
   beingSaved.delete(model);
+}
+
+/** The formatter does this by itself, in the languages that it knows. */
+async function tidy(model: editor.ITextModel): Promise<void> {
+  const version = model.getVersionId();
+  const { trimsLines, endsLastLine } = await readTidiness(placeOfFile(fileOfUri(model.uri)));
+  if (model.getVersionId() !== version) return;
+  const edits: editor.IIdentifiedSingleEditOperation[] = [];
+  const last = model.getLineCount();
+  const replace = (lineNumber: number, from: number, to: number, text: string) => {
+    const range = {
+      startLineNumber: lineNumber,
+      startColumn: from,
+      endLineNumber: lineNumber,
+      endColumn: to,
+    };
+    edits.push({ range, text });
+  };
+  for (let line = 1; line <= last; line++) {
+    const text = model.getLineContent(line);
+    const kept = trimsLines ? text.trimEnd() : text;
+    const end = line === last && kept && endsLastLine ? model.getEOL() : "";
+    if (kept !== text || end) replace(line, kept.length + 1, text.length + 1, end);
+  }
+  if (edits.length === 0) return;
+  model.pushStackElement();
+  model.pushEditOperations([], edits, () => null);
+  model.pushStackElement();
 }
 
 /** Files that have rules of their own within their language. */

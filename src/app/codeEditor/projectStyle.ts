@@ -10,9 +10,11 @@ import type { FormatterOptions } from "./formatText.ts";
 const fits = (glob: string, path: string) =>
   globToRegExp(glob.includes("/") ? glob.replace(/^\//, "") : `**/${glob}`).test(path);
 
-/** Of the file, relative to the folder with these settings. */
-function editorConfigFor(text: string, path: string): Partial<FormatterOptions> {
-  const found: Record<string, string> = {};
+type Settings = Record<string, string>;
+
+/** For the file, relative to the folder in which they stand. */
+function settingsFor(text: string, path: string): Settings {
+  const found: Settings = {};
   let counts = false;
   for (const line of text.split(/\r?\n/)) {
     const [, glob] = /^\s*\[(.+)\]\s*$/.exec(line) ?? [];
@@ -20,6 +22,23 @@ function editorConfigFor(text: string, path: string): Partial<FormatterOptions> 
     const [, name, value] = /^\s*([\w-]+)\s*=\s*([^#;]+?)\s*(?:[#;].*)?$/.exec(line) ?? [];
     if (counts && name && value) found[name.toLowerCase()] = value.toLowerCase();
   }
+  return found;
+}
+
+/** What the .editorconfig files from the file up to the root say; the nearest has the last word. */
+async function readSettings({ path, root }: FilePlace): Promise<Settings> {
+  let found: Settings = {};
+  for (let folder = parentPath(path); ; folder = parentPath(folder)) {
+    const inside = folder ? path.slice(folder.length + 1) : path;
+    const name = folder ? `${folder}/.editorconfig` : ".editorconfig";
+    const text = await readFileIfExists(name, root).catch(() => null);
+    if (text !== null) found = { ...settingsFor(text, inside), ...found };
+    if (!folder) return found;
+  }
+}
+
+export async function readEditorConfig(place: FilePlace): Promise<Partial<FormatterOptions>> {
+  const found = await readSettings(place);
   const size = Number(found.indent_size === "tab" ? found.tab_width : (found.indent_size ?? found.tab_width));
   const width = Number(found.max_line_length);
   return {
@@ -29,16 +48,15 @@ function editorConfigFor(text: string, path: string): Partial<FormatterOptions> 
   };
 }
 
-/** What the .editorconfig files from the file up to the root say; the nearest has the last word. */
-export async function readEditorConfig({ path, root }: FilePlace): Promise<Partial<FormatterOptions>> {
-  let found: Partial<FormatterOptions> = {};
-  for (let folder = parentPath(path); ; folder = parentPath(folder)) {
-    const inside = folder ? path.slice(folder.length + 1) : path;
-    const name = folder ? `${folder}/.editorconfig` : ".editorconfig";
-    const text = await readFileIfExists(name, root).catch(() => null);
-    if (text !== null) found = { ...editorConfigFor(text, inside), ...found };
-    if (!folder) return found;
-  }
+/** What a project wants of each saved file, whatever its language. */
+export async function readTidiness(
+  place: FilePlace,
+): Promise<{ trimsLines: boolean; endsLastLine: boolean }> {
+  const found = await readSettings(place);
+  return {
+    trimsLines: found.trim_trailing_whitespace === "true",
+    endsLastLine: found.insert_final_newline === "true",
+  };
 }
 
 async function readStyle({ path, root }: FilePlace): Promise<FileStyle> {

@@ -276,7 +276,7 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
   await page.waitForSelector("::-p-text(Closing the terminal stops “sleep 60” in the middle of the work.)");
   await page.keyboard.press("Escape");
-  await page.waitForSelector("::-p-text(A program is still running in this terminal)", { hidden: true });
+  await page.waitForSelector("::-p-text(Something is still running)", { hidden: true });
   expect(await page.$(`${shown} .xterm-rows`)).not.toBeNull();
   await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
   await page.locator('aria/Stop and Close[role="button"]').click();

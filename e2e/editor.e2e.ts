@@ -138,6 +138,7 @@ it("pastes what was copied, however soon the next key comes", async () => {
   await keys("Control", "s");
   await soon(() => readFile(file, "utf8")).toBe("one;\n// two\n".repeat(3));
   await keys("Control", "w");
+  await rm(file);
 });
 
 it("tidies what is saved as the project wants it, also where nothing formats it", async () => {
@@ -148,6 +149,7 @@ it("tidies what is saved as the project wants it, also where nothing formats it"
   await keys("Control", "s");
   await soon(() => readFile(file, "utf8")).toBe("lamp = 1\n\nlight = 2\n");
   await keys("Control", "w");
+  await rm(file);
   await rm(path.join(project, ".editorconfig"));
 });
 

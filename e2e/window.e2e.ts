@@ -303,7 +303,7 @@ it("asks once for all that signing out ends, and ends nothing in terminals for s
 
   await page.locator(".pm-avatar").click();
   await page.locator('aria/Sign out[role="menuitem"]').click();
-  const both = `Signing out now stops “sleep 600” and “${sleep}” in the middle of the work.`;
+  const both = `Signing out stops “sleep 600” and “${sleep}” in the middle of the work.`;
   await page.waitForSelector(`::-p-text(${both})`);
   await pressNamed(page, "Stop and Sign Out");
   await page.waitForSelector(".signin");

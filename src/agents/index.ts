@@ -4,5 +4,5 @@ export {
   AgentFleetProvider,
   useFleet,
 } from "./fleet/FleetProvider.tsx";
-export { mayClear, mayStop } from "./fleet/putAway.ts";
+export { mayClear } from "./fleet/putAway.ts";
 export type * from "./types.ts";

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
-import { mayStop, useFleet } from "../agents/index.ts";
+import { useFleet } from "../agents/index.ts";
 import { isBusy } from "../agents/session/record.ts";
 import { ProfileMenu, type ProfileMenuProps } from "../app/menu/ProfileMenu.tsx";
+import { mayStop } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { nameCommands } from "../lib/format/runningCommands.ts";

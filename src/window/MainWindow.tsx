@@ -1,8 +1,8 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
-import { AgentFleetProvider, mayStop } from "../agents/index.ts";
+import { AgentFleetProvider } from "../agents/index.ts";
 import { askForTrust, letTrust } from "../app/folderTrust/askForTrust.tsx";
-import { showToast } from "../app/notices/notices.ts";
+import { mayStop, showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
 import { nameCommands } from "../lib/format/runningCommands.ts";
 import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";

@@ -1,5 +1,5 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
-import { confirmAction } from "../app/notices/notices.ts";
+import { mayStop } from "../app/notices/notices.ts";
 import { focusNextFrame } from "../app/popup/dismiss.ts";
 import { createState } from "../lib/createState.ts";
 import { nameCommands } from "../lib/format/runningCommands.ts";
@@ -38,19 +38,12 @@ export function turnToTool(name: string): boolean {
   return document.activeElement !== before;
 }
 
-async function mayStop(commands: readonly string[]): Promise<boolean> {
-  if (commands.length === 0) return true;
-  const names = new Intl.ListFormat("en").format(nameCommands(commands));
-  return confirmAction({
-    title: "A program is still running in this terminal",
-    message: `Closing the terminal stops ${names} in the middle of the work.`,
-    confirmLabel: "Stop and Close",
-  });
-}
-
 export async function mayCloseTool(name: string): Promise<boolean> {
   const tool = tools.get(name);
-  const may = (await mayStop((await tool?.running?.()) ?? [])) && ((await tool?.mayLeave?.()) ?? true);
+  const running = nameCommands((await tool?.running?.()) ?? []);
+  const may =
+    (await mayStop(running, "Closing the terminal", "Stop and Close")) &&
+    ((await tool?.mayLeave?.()) ?? true);
   if (!may) goOnInTool(name);
   return may;
 }

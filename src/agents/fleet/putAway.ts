@@ -1,25 +1,9 @@
 /** What runs in a session's folder may end when the session is put away. */
-import { confirmAction } from "../../app/notices/notices.ts";
+import { mayStop } from "../../app/notices/notices.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isBusy } from "../session/record.ts";
 import type { ListedSession } from "../types.ts";
 import { endProgramsIn, leftBy, programsIn, worktreeOf, worktreesOf } from "./workplaces.ts";
-
-/** `ended`: names, as a sentence lists them. Asks nothing where there are none. */
-export async function mayStop(
-  ended: readonly string[],
-  doing: string,
-  confirmLabel: string,
-): Promise<boolean> {
-  if (ended.length === 0) return true;
-  return confirmAction({
-    title: "Something is still running",
-    message: `${doing} now stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
-    confirmLabel,
-    cancelLabel: "Keep Running",
-    danger: true,
-  });
-}
 
 /** Ends what runs in a folder that is to go, if the user agrees. `sessions`: all that there are. */
 export async function mayClear(worktree: string, sessions: readonly ListedSession[]): Promise<boolean> {

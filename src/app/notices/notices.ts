@@ -138,6 +138,22 @@ export function chooseAction<T>(options: ChoiceOptions<T>): Promise<T | null> {
 export const confirmAction = async ({ confirmLabel, ...options }: ConfirmOptions): Promise<boolean> =>
   (await chooseAction({ ...options, choices: [{ value: true, label: confirmLabel }] })) ?? false;
 
+/** Asks before programs end with something. `ended`: their names, as a sentence lists them; nothing where there are none. */
+export async function mayStop(
+  ended: readonly string[],
+  doing: string,
+  confirmLabel: string,
+): Promise<boolean> {
+  if (ended.length === 0) return true;
+  return confirmAction({
+    title: "Something is still running",
+    message: `${doing} stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
+    confirmLabel,
+    cancelLabel: "Keep Running",
+    danger: true,
+  });
+}
+
 /** Asks before something ends that was agreed on or is under way. "Cancel" would answer both ways. */
 export const confirmCancelling = (title: string, what: string, message?: string): Promise<boolean> =>
   confirmAction({ title, message, confirmLabel: `Cancel ${what}`, cancelLabel: "Keep", danger: true });

@@ -688,7 +688,7 @@ it("types in the terminal that the user turns to", async () => {
   await page.waitForSelector(".eterms-view:not([hidden]) .xterm-rows ::-p-text(begun)");
   const close = page.locator('.eterms-tab.is-active [aria-label="Close terminal"]');
   await close.click();
-  await press("Cancel");
+  await press("Keep Running");
   await inShell();
   await page.locator(".eterms-tab ::-p-text(Terminal 2)").click();
   await close.click();

@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { endGroup, hasLeftBehind } from "../workspace/processGroups.ts";
+import { isInside } from "../workspace/roots.ts";
 import type { EmitEvent } from "./tool.ts";
 
 const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat", GIT_EDITOR: "true" };
@@ -11,6 +12,7 @@ export class TerminalRuns {
   /** That of the session. */
   readonly name: string;
   readonly #runs = new Map<string, CommandRun>();
+  readonly #folders = new WeakMap<CommandRun, string>();
   #ofTurn: CommandRun[] = [];
   readonly #keepGroups: (groups: number[]) => void;
 
@@ -40,6 +42,7 @@ export class TerminalRuns {
       },
     );
     this.#runs.set(run.id, run);
+    this.#folders.set(run, cwd);
     this.#ofTurn.push(run);
     this.#noteGroups();
     report({});
@@ -58,8 +61,8 @@ export class TerminalRuns {
     this.#stop(this.#ofTurn);
   }
 
-  stopAll(): void {
-    this.#stop(this.#runs.values());
+  stopAll(folder = "/"): void {
+    this.#stop(this.#startedIn(folder));
   }
 
   /** Also servers and the like that a command has started in the background before it ended. */
@@ -71,10 +74,14 @@ export class TerminalRuns {
   }
 
   /** What still runs, also in the background of a command that has ended. */
-  get running(): string[] {
-    return [...this.#runs.values()]
+  running(folder = "/"): string[] {
+    return this.#startedIn(folder)
       .filter((run) => run.exitCode === null || hasLeftBehind(run.group))
       .map(({ command }) => command);
+  }
+
+  #startedIn(folder: string): CommandRun[] {
+    return [...this.#runs.values()].filter((run) => isInside(folder, this.#folders.get(run) ?? ""));
   }
 
   #busy(): CommandRun[] {

@@ -112,12 +112,23 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
     return context.json({ session_id: session.id } satisfies SessionReply);
   });
 
-  routes.get("/left-running", (context) => context.json(sessions.leftRunning));
+  routes.get("/left-running", (context) => context.json(sessions.leftRunning(context.req.query("folder"))));
+
+  routes.post("/left-running/stop", async (context) => {
+    const { folder } = await readBody(context, z.object({ folder: z.string().min(1) }));
+    sessions.stopLeft(folder);
+    return context.body(null, 204);
+  });
 
   routes.get("/:id", (context) => {
     const session = sessions.get(context.req.param("id"));
-    const { id, status, messageId, leftRunning } = session;
-    return context.json({ session_id: id, status, message_id: messageId, left_running: leftRunning });
+    const { id, status, messageId } = session;
+    return context.json({
+      session_id: id,
+      status,
+      message_id: messageId,
+      left_running: session.leftRunning(),
+    });
   });
 
   routes.post("/:id/continue", async (context) => {

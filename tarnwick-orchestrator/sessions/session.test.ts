@@ -318,7 +318,10 @@ test("what an agent leaves running is told of until it has ended", async () => {
   await vi.waitFor(() => expect(existsSync(file("waits"))).toBe(true));
   await client.send(at(id, "cancel"));
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]));
-  await client.send(at(id, "cancel?reach=all"));
+  const leftIn = (folder: string) => client.json(`${LEFT_RUNNING_PATH}?folder=${encodeURIComponent(folder)}`);
+  expect(await leftIn(file("elsewhere"))).toEqual([]);
+  expect(await leftIn(folders.root)).toEqual([server, "sleep 300"]);
+  await client.send(`${LEFT_RUNNING_PATH}/stop`, { folder: folders.root });
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([]));
 });
 

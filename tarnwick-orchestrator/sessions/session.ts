@@ -163,8 +163,12 @@ export class Session {
   }
 
   /** Commands that go on although the agent has done its work, such as a server that it has started. */
-  get leftRunning(): string[] {
-    return this.#isAtWork ? [] : this.#parts.terminals.running;
+  leftRunning(folder?: string): string[] {
+    return this.#isAtWork ? [] : this.#parts.terminals.running(folder);
+  }
+
+  stopLeft(folder: string): void {
+    if (!this.#isAtWork) this.#parts.terminals.stopAll(folder);
   }
 
   get #isAtWork(): boolean {

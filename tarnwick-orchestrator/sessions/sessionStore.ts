@@ -91,8 +91,13 @@ export class SessionStore {
   }
 
   /** These end with the service. */
-  get leftRunning(): string[] {
-    return [...this.#sessions.values()].flatMap((session) => session.leftRunning);
+  leftRunning(folder?: string): string[] {
+    return [...this.#sessions.values()].flatMap((session) => session.leftRunning(folder));
+  }
+
+  /** For a folder that goes. */
+  stopLeft(folder: string): void {
+    for (const session of this.#sessions.values()) session.stopLeft(folder);
   }
 
   /** For answers that name the card alone. */

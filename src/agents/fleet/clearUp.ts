@@ -78,7 +78,7 @@ export function createClearUp(
       limited.add(occasion);
       const isInUse = async (path: string) =>
         before.some((other) => worktreeOf(other) === path && isBusy(other)) ||
-        (await programsIn(path, before)).length > 0;
+        (await programsIn(path)).length > 0;
       add(() => pruneAgentWorktrees(project, isInUse));
     }
     before = sessions;

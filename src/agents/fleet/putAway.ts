@@ -5,11 +5,11 @@ import { isBusy } from "../session/record.ts";
 import type { ListedSession } from "../types.ts";
 import { endProgramsIn, leftBy, programsIn, worktreeOf, worktreesOf } from "./workplaces.ts";
 
-/** Ends what runs in a folder that is to go, if the user agrees. `sessions`: all that there are. */
-export async function mayClear(worktree: string, sessions: readonly ListedSession[]): Promise<boolean> {
-  const running = nameCommands(await programsIn(worktree, sessions));
+/** Ends what runs in a folder that is to go, if the user agrees. */
+export async function mayClear(worktree: string): Promise<boolean> {
+  const running = nameCommands(await programsIn(worktree));
   if (!(await mayStop(running, "Removing the folder", "Stop and Remove"))) return false;
-  await endProgramsIn(worktree, sessions);
+  await endProgramsIn(worktree);
   return true;
 }
 
@@ -27,7 +27,7 @@ export async function mayPutAway(
   const losesFolder = worktree !== "" && (isDeleted || !isAtWork) && !worktreesOf(others).has(worktree);
   const isShared = others.some((other) => other.sessionId === sessionId);
   const running = losesFolder
-    ? await programsIn(worktree, sessions)
+    ? await programsIn(worktree)
     : isDeleted && sessionId && !isShared
       ? await leftBy(sessionId)
       : [];

@@ -1,6 +1,6 @@
 /** The agents' worktrees: which sessions work in them, and what runs there. */
 import { agentWorktreeOf } from "../../lib/agentWorktrees.ts";
-import { cancelSession, getSession } from "../../services/orchestrator/index.ts";
+import { commandsLeftRunning, getSession, stopCommandsLeftIn } from "../../services/orchestrator/index.ts";
 import { commandsInTerminals, endTerminalsIn } from "../../services/terminals.ts";
 import { getCommandRuns, stopUserCommand } from "../../services/userCommands.ts";
 import { isBusy } from "../session/record.ts";
@@ -29,23 +29,17 @@ export const leftBy = (sessionId: string): Promise<string[]> =>
     () => [],
   );
 
-const agentsIn = (worktree: string, sessions: readonly SessionHead[]): string[] => [
-  ...new Set(sessions.flatMap((session) => (worktreeOf(session) === worktree && session.sessionId) || [])),
-];
-
 /** All that would lose its folder: of agents that have done their work, of the user, and in terminals. */
-export async function programsIn(worktree: string, sessions: readonly SessionHead[]): Promise<string[]> {
-  const found = await Promise.all([
-    ...agentsIn(worktree, sessions).map(leftBy),
-    commandsInTerminals(worktree),
-  ]);
-  return [...found.flat(), ...commandsIn(worktree).map(({ cmd }) => cmd)];
+export async function programsIn(worktree: string): Promise<string[]> {
+  const ofAgents = commandsLeftRunning(worktree).catch(() => []);
+  const ofUser = commandsIn(worktree).map(({ cmd }) => cmd);
+  return [...(await ofAgents), ...ofUser, ...(await commandsInTerminals(worktree))];
 }
 
-export async function endProgramsIn(worktree: string, sessions: readonly SessionHead[] = []): Promise<void> {
+export async function endProgramsIn(worktree: string): Promise<void> {
   endTerminalsIn(worktree);
   await Promise.all([
-    ...agentsIn(worktree, sessions).map((id) => cancelSession(id, "all")),
+    stopCommandsLeftIn(worktree).catch(() => undefined),
     ...commandsIn(worktree).map(({ id }) => stopUserCommand(id)),
   ]);
 }

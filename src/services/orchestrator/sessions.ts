@@ -71,12 +71,28 @@ export async function createSession(spec: SessionSpec): Promise<SessionReply> {
   return session;
 }
 
-/** What would end with the service on this computer, though no agent is at work. */
-export async function commandsLeftRunning(): Promise<string[]> {
+/**
+ * Commands of agents that have done their work, such as servers: those in a folder, or all that would end with the
+ * service on this computer.
+ */
+export async function commandsLeftRunning(folder?: string): Promise<string[]> {
   const signal = AbortSignal.timeout(LEFT_RUNNING_TIMEOUT_MS);
-  const reply = await callService(LEFT_RUNNING_PATH, { signal }, getOwnOrchestratorUrl());
+  const { base, root } = folder ? serviceFor(folder) : { base: getOwnOrchestratorUrl(), root: "/" };
+  const reply = await callService(
+    `${LEFT_RUNNING_PATH}?folder=${encodeURIComponent(root)}`,
+    { signal },
+    base,
+  );
   expectOk("commandsLeftRunning", reply);
   return (await reply.json()) as string[];
+}
+
+export async function stopCommandsLeftIn(folder: string): Promise<void> {
+  const { base, root } = serviceFor(folder);
+  expectOk(
+    "stopCommandsLeftIn",
+    await sendJson("POST", `${LEFT_RUNNING_PATH}/stop`, { folder: root }, undefined, base),
+  );
 }
 
 export async function getSession(id: string): Promise<SessionStatusReply> {

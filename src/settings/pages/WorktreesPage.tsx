@@ -94,7 +94,7 @@ function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRow
   const { busy, error, run } = useAction();
   const name = baseName(path);
   const remove = async () => {
-    if (!(await mayClear(path, sessions))) return;
+    if (!(await mayClear(path))) return;
     const { ok, output } = await removeAgentWorktree(path, root);
     if (!ok) throw new Error(output);
     await onRemoved();

@@ -116,6 +116,18 @@ it.each([
   await runs(sleep(7));
 });
 
+it("ends what runs in a shell that waits for the rest of a key", async () => {
+  const { terminal, ended, runs, enter } = await openShell("bash");
+  await enter(`${sleep(8)} &`);
+  await runs(sleep(8));
+  terminal.write("\u001b");
+  // Until it has read that.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  terminal.kill();
+  await ended;
+  await vi.waitFor(() => expect(sleeping().filter(({ command }) => command === sleep(8))).toEqual([]), OFTEN);
+});
+
 it.each([
   ["bash", "zsh"],
   ["zsh", "bash"],

@@ -23,6 +23,10 @@ export interface TerminalReader {
   ended(): void;
 }
 
+const HANGUP_MS = 500;
+/** The library's types leave it out. */
+type Closable = ReturnType<typeof startOnPty> & { destroy(): void };
+
 export function startTerminal(
   options: Omit<PtySpawnOptions, "id">,
   home: string,
@@ -42,7 +46,9 @@ export function startTerminal(
 
   const pacer = createOutputPacer(reader.output, pty);
   pty.onData(pacer.push);
+  let hangUp: NodeJS.Timeout | undefined;
   pty.onExit(async () => {
+    clearTimeout(hangUp);
     await pacer.drained();
     reader.ended();
   });
@@ -62,7 +68,11 @@ export function startTerminal(
       pty.write(data);
     },
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
-    kill: () => ignoreFailure(() => pty.kill()),
+    kill() {
+      ignoreFailure(() => pty.kill());
+      // A shell in the middle of a key, as after Escape, hears that only with the next one.
+      hangUp = setTimeout(() => ignoreFailure(() => (pty as Closable).destroy()), HANGUP_MS);
+    },
   };
 }
 

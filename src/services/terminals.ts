@@ -77,6 +77,10 @@ export async function commandsInTerminals(folder?: string): Promise<string[]> {
   return (await Promise.all(idsOf(folder).map((id) => pty?.running(id) ?? []))).flat();
 }
 
+/** Of one that may not be on the screen yet. */
+export const commandsInTerminal = async (id: string): Promise<string[]> =>
+  (await getDesktopBridge()?.pty.running(id)) ?? [];
+
 /** For a folder that goes. */
 export function endTerminalsIn(folder: string): void {
   for (const id of idsOf(folder)) getDesktopBridge()?.pty.kill(id);

@@ -3,6 +3,7 @@ import { mayStop } from "../app/notices/notices.ts";
 import { focusNextFrame } from "../app/popup/dismiss.ts";
 import { createState } from "../lib/createState.ts";
 import { nameCommands } from "../lib/format/runningCommands.ts";
+import { commandsInTerminal } from "../services/terminals.ts";
 
 interface Tool {
   /** The commands that end with it. */
@@ -40,7 +41,8 @@ export function turnToTool(name: string): boolean {
 
 export async function mayCloseTool(name: string): Promise<boolean> {
   const tool = tools.get(name);
-  const running = nameCommands((await tool?.running?.()) ?? []);
+  // After a reload its tab is there sooner than the terminal itself.
+  const running = nameCommands(tool ? ((await tool.running?.()) ?? []) : await commandsInTerminal(name));
   const may =
     (await mayStop(running, "Closing the terminal", "Stop and Close")) &&
     ((await tool?.mayLeave?.()) ?? true);

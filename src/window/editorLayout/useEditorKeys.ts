@@ -30,18 +30,32 @@ function closeActiveTab(): void {
 
 /** Where the keys go on, by activity: the tree of files, the message of the next commit. */
 const FIRST_FIELD = '.eside-view:not([hidden]) :is([role="tree"], .commit textarea)';
-const LONGEST_WAIT_MS = 2000;
+const LONGEST_WAIT_MS = 5000;
 
-/** A view that opens for the first time takes a moment to come. */
+/** A view that opens for the first time takes a moment to come. What is typed meanwhile is meant for it, not for the code. */
 function openAndFocus(activity: EditorActivity): void {
   openActivity(activity);
   const since = performance.now();
-  const focus = () => {
-    if (isCoveredByDialog()) return;
-    const field = document.querySelector<HTMLElement>(FIRST_FIELD);
-    if (field) field.focus();
-    else if (performance.now() - since < LONGEST_WAIT_MS) requestAnimationFrame(focus);
+  let early = "";
+  const keep = (event: KeyboardEvent) => {
+    const isText = [...event.key].length === 1 || event.key === "Enter" || event.key === "Backspace";
+    if (!isText || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    early =
+      event.key === "Backspace" ? early.slice(0, -1) : early + (event.key === "Enter" ? "\n" : event.key);
   };
+  const end = () => window.removeEventListener("keydown", keep, true);
+  const focus = () => {
+    if (isCoveredByDialog()) return end();
+    const field = document.querySelector<HTMLElement>(FIRST_FIELD);
+    if (!field && performance.now() - since < LONGEST_WAIT_MS) return requestAnimationFrame(focus);
+    end();
+    field?.focus();
+    if (early && field instanceof HTMLTextAreaElement) document.execCommand("insertText", false, early);
+  };
+  window.addEventListener("keydown", keep, true);
+  window.addEventListener("pointerdown", end, { capture: true, once: true });
   requestAnimationFrame(focus);
 }
 

@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
 import { Modal } from "../controls/Modal.tsx";
 import { ShortcutKeys } from "../controls/ShortcutKeys.tsx";
 import { Icon, type IconName } from "../icons/Icon.tsx";
+import { useLatest } from "../popup/dismiss.ts";
 import { rankCommands } from "./score.ts";
 import "./palette.css";
 
@@ -70,11 +71,18 @@ export function CommandPalette({
   );
   const current = rows[active];
 
+  /** The query for which Enter was pressed before anything was found. */
+  const awaited = useRef<string | null>(null);
   const run = (command: PaletteCommand | undefined) => {
+    awaited.current = command ? null : query;
     if (!command) return;
     command.run();
     onClose();
   };
+  const latestRun = useLatest(run);
+  useEffect(() => {
+    if (current && query.trim() && awaited.current === query) latestRun.current(current);
+  }, [current, query, latestRun]);
   const onKey = (event: KeyboardEvent) => {
     const actions: Record<string, () => void> = {
       ArrowDown: () => setChosen((rows[active + 1] ?? current)?.id ?? null),

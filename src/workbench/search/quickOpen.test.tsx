@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { setGitHubHost } from "../../services/github/host.ts";
 import { CUT_LIST_TEXT } from "../../services/search/filesOf.ts";
 import { startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
@@ -10,6 +10,18 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { QuickOpen } from "./QuickOpen.tsx";
 
 const workspace = await openTestWorkspace();
+
+it("opens what was entered before the names of the files were there", async () => {
+  writeFiles(workspace.folder, { "lamp.ts": "" });
+  const opened = vi.fn();
+  const folders = [{ root: workspace.folder, name: "app" }];
+  render(<QuickOpen folders={folders} onOpen={opened} onClose={() => {}} />);
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "lamp" } });
+  fireEvent.keyDown(screen.getByRole("combobox"), { key: "Enter" });
+  expect(opened).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(opened.mock.calls).toEqual([["lamp.ts", workspace.folder]]));
+  cleanup();
+});
 
 it("shows the files of last time at once, and then the present ones", async () => {
   const folders = [{ root: workspace.folder, name: "app" }];

@@ -1,5 +1,6 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
+import { isMakefile } from "../../app/codeEditor/indentRules.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { hasSymbols } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
@@ -69,7 +70,7 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
             Ln {cursor.line}, Col {cursor.column}
           </span>
           <span className="estatus-item is-spare">{cursor.indentation}</span>
-          <span className="estatus-item">{language}</span>
+          <span className="estatus-item">{isMakefile(path) ? "makefile" : language}</span>
           <TabChip language={language} />
         </>
       )}

@@ -255,18 +255,11 @@ function recordPage(
     let left: HTMLElement | null = null;
     let chosen: HTMLElement | null = null;
     const { focus } = HTMLElement.prototype;
-    const takeKeys = window.focus.bind(window);
     HTMLElement.prototype.focus = function focusField(this: HTMLElement, options) {
       if (document.hasFocus()) focus.call(this, options);
       else chosen = this;
     };
     window.focus = () => {};
-    window.addEventListener("message", (event) => {
-      const { source, origin, data } = event;
-      if (source !== window.parent || !origins.includes(origin) || !data?.__twkeys) return;
-      event.stopImmediatePropagation();
-      if (!document.hasFocus()) takeKeys();
-    });
     window.addEventListener("focusout", (event) => {
       const [field] = event.composedPath();
       left = field instanceof HTMLElement ? field : null;

@@ -61,8 +61,9 @@ export class TerminalRuns {
     this.#stop(this.#ofTurn);
   }
 
-  stopAll(folder = "/"): void {
-    this.#stop(this.#startedIn(folder));
+  /** `before`: only what earlier turns have started. */
+  stopAll(folder = "/", before = false): void {
+    this.#stop(this.#startedIn(folder, before));
   }
 
   /** Also servers and the like that a command has started in the background before it ended. */
@@ -74,14 +75,16 @@ export class TerminalRuns {
   }
 
   /** What still runs, also in the background of a command that has ended. */
-  running(folder = "/"): string[] {
-    return this.#startedIn(folder)
+  running(folder = "/", before = false): string[] {
+    return this.#startedIn(folder, before)
       .filter((run) => run.exitCode === null || hasLeftBehind(run.group))
       .map(({ command }) => command);
   }
 
-  #startedIn(folder: string): CommandRun[] {
-    return [...this.#runs.values()].filter((run) => isInside(folder, this.#folders.get(run) ?? ""));
+  #startedIn(folder: string, before: boolean): CommandRun[] {
+    return [...this.#runs.values()].filter(
+      (run) => isInside(folder, this.#folders.get(run) ?? "") && !(before && this.#ofTurn.includes(run)),
+    );
   }
 
   #busy(): CommandRun[] {

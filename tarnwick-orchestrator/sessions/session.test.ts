@@ -316,6 +316,7 @@ test("what an agent leaves running is told of until it has ended", async () => {
   // Stopping another turn is none of their business.
   await client.json(at(id, "continue"), { message: "Wait", ...goOn });
   await vi.waitFor(() => expect(existsSync(file("waits"))).toBe(true));
+  expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]);
   await client.send(at(id, "cancel"));
   await vi.waitFor(async () => expect(await client.json(LEFT_RUNNING_PATH)).toEqual([server, "sleep 300"]));
   const leftIn = (folder: string) => client.json(`${LEFT_RUNNING_PATH}?folder=${encodeURIComponent(folder)}`);

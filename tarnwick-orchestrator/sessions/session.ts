@@ -162,13 +162,13 @@ export class Session {
     return !this.#isAtWork && !this.#file.isWriting && this.#history.isKept && !this.#parts.terminals.isBusy;
   }
 
-  /** Commands that go on although the agent has done its work, such as a server that it has started. */
+  /** Commands that go on although the agent has done what they were for, such as a server that it has started. */
   leftRunning(folder?: string): string[] {
-    return this.#isAtWork ? [] : this.#parts.terminals.running(folder);
+    return this.#parts.terminals.running(folder, this.#isAtWork);
   }
 
   stopLeft(folder: string): void {
-    if (!this.#isAtWork) this.#parts.terminals.stopAll(folder);
+    this.#parts.terminals.stopAll(folder, this.#isAtWork);
   }
 
   get #isAtWork(): boolean {

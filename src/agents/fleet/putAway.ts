@@ -23,8 +23,8 @@ export async function mayPutAway(
   const isDeleted = way === "delete";
   const isAtWork = isBusy(session);
   const worktree = worktreeOf(session);
-  // An archived one goes on in its folder until it has done its work.
-  const losesFolder = worktree !== "" && (isDeleted || !isAtWork) && !worktreesOf(others).has(worktree);
+  // While its agent works the folder stays, and then goes without another word.
+  const losesFolder = worktree !== "" && !worktreesOf(others).has(worktree);
   const isShared = others.some((other) => other.sessionId === sessionId);
   const running = losesFolder
     ? await programsIn(worktree)

@@ -113,9 +113,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     hadKeys = target === frame;
   };
   const returnKeys = () => {
-    // Only the page itself can take them for certain: the window may believe that its frame still has them.
-    if (hadKeys && (document.activeElement === frame || isFocusLost()))
-      frame.contentWindow?.postMessage({ __twkeys: true }, "*");
+    if (!hadKeys || (document.activeElement !== frame && !isFocusLost())) return;
+    // The window may believe that its frame still has them.
+    frame.blur();
+    frame.focus();
   };
 
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {

@@ -29,9 +29,9 @@ class FolderContents {
     );
     if (changedAt === known?.changedAt) return [];
     if (changedAt === null) {
-      // The folder around it tells.
+      // Of a folder that has moved the system names nothing within, which others may wait for by name.
       this.#folders.delete(folder);
-      return [];
+      return [...(known?.names ?? [])].map((name) => path.join(folder, name));
     }
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     const names = new Set(entries.map(({ name }) => name));

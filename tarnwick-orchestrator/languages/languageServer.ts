@@ -114,6 +114,9 @@ export interface Renaming extends WorkspaceEdit {
   isReserved?: boolean;
 }
 
+/** A server that is gone needs to hear of no text: the next one is told of all. */
+const hasEnded = () => {};
+
 /** As editors have it: a byte order mark would move all that stands in the first line. Null without such a file. */
 const readText = (file: string): Promise<string | null> =>
   readFile(file).then(
@@ -617,7 +620,7 @@ export class LanguageServer {
     known.text = text;
     const textDocument = { uri, version: known.version };
     const change = { textDocument, contentChanges: [{ text }] };
-    void this.#connection.sendNotification(DidChangeTextDocumentNotification.type, change);
+    this.#connection.sendNotification(DidChangeTextDocumentNotification.type, change).catch(hasEnded);
   }
 
   #close(uri: string): void {
@@ -629,10 +632,12 @@ export class LanguageServer {
   #tellOpened(uri: string, { version, text }: OpenText): void {
     const languageId = languageIdOf(fileURLToPath(uri), this.#language);
     const textDocument = { uri, languageId, version, text };
-    void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
+    this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument }).catch(hasEnded);
   }
 
   #tellClosed(uri: string): void {
-    void this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
+    this.#connection
+      .sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } })
+      .catch(hasEnded);
   }
 }

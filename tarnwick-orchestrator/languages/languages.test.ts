@@ -673,6 +673,28 @@ test("a server that names a library from another repository hears of all that ch
   await expect.poll(change).toEqual([pathToFileURL(modules[0] ?? "").href]);
 });
 
+test("a server hears of each file that has gone with its folder", async () => {
+  const project = path.join(folders.base, "moving");
+  const files = ["lib/cart.ts", "lib/deep/price.ts"].map((name) => path.join(project, name));
+  for (const file of files) {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, "");
+  }
+  const heard = new Map<string, number>();
+  const watched = watchFiles(project, (changes) => {
+    for (const { uri, type } of changes) heard.set(uri, type);
+  });
+  onTestFinished(() => watched.stop());
+  let count = 0;
+  await vi.waitFor(() => {
+    writeFileSync(path.join(project, `new-${++count}`), "");
+    expect(heard.size).toBeGreaterThan(1);
+  });
+  renameSync(path.join(project, "lib"), path.join(project, "shared"));
+  const gone = () => files.map((file) => heard.get(pathToFileURL(file).href));
+  await expect.poll(gone).toEqual([3, 3]);
+});
+
 test.each([
   { compiler: "the project's", isTrusted: true, store: "node_modules" },
   {

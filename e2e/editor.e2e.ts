@@ -78,19 +78,6 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
-it("takes the message of a commit as soon as its view is asked for", async () => {
-  const code = () => app.page.$eval(".epane .view-lines", (lines) => lines.textContent);
-  const before = await code();
-  await keys("Control", "Shift", "g");
-  await type("Light the coast");
-  const message = () =>
-    app.page.$eval(".eside .commit textarea", (field) => (field as HTMLTextAreaElement).value);
-  await soon(() => message().catch(() => "")).toBe("Light the coast");
-  expect(await code()).toBe(before);
-  await fillIn(app.page, ".eside .commit textarea", "");
-  await keys("Control", "Shift", "e");
-});
-
 async function openNew(name: string, text: string): Promise<string> {
   const file = path.join(project, name);
   await writeFile(file, text);
@@ -653,6 +640,22 @@ async function reload(): Promise<void> {
   await inComposer();
   await keys("Control", "r");
 }
+
+it("takes the message of a commit as soon as its view is asked for", async () => {
+  await goToFile("coast.ts");
+  await inEditor();
+  const code = () => app.page.$eval(".epane .view-lines", (lines) => lines.textContent);
+  await soon(code).toContain("lamp(3)");
+  const before = await code();
+  await keys("Control", "Shift", "g");
+  await type("Light the coast");
+  const message = () =>
+    app.page.$eval(".eside .commit textarea", (field) => (field as HTMLTextAreaElement).value);
+  await soon(() => message().catch(() => "")).toBe("Light the coast");
+  expect(await code()).toBe(before);
+  await fillIn(app.page, ".eside .commit textarea", "");
+  await keys("Control", "Shift", "e");
+});
 
 it("takes an editor's keys, and closes no window with a command at work", async () => {
   const { page, shell } = app;

@@ -17,7 +17,7 @@ export interface PageCookies {
 }
 
 /** Marks what its site hasn't opened. Sites hardly use it. */
-export const CLOSED = "High";
+const CLOSED = "High";
 /** For so long browsers send along what a site has said nothing about: sign-ins elsewhere come back with a form. */
 const UNDECIDED_MS = 2 * 60_000;
 

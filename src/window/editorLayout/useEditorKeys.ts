@@ -30,32 +30,41 @@ function closeActiveTab(): void {
 
 /** Where the keys go on, by activity: the tree of files, the message of the next commit. */
 const FIRST_FIELD = '.eside-view:not([hidden]) :is([role="tree"], .commit textarea)';
+/** What a view says that has none, as outside of a repository. */
+const NO_FIELD = ".eside-view:not([hidden]) :is(.empty, .scm-none)";
 const LONGEST_WAIT_MS = 5000;
 
 /** A view that opens for the first time takes a moment to come. What is typed meanwhile is meant for it, not for the code. */
 function openAndFocus(activity: EditorActivity): void {
   openActivity(activity);
   const since = performance.now();
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  const end = () => waiting.abort();
   let early = "";
   const keep = (event: KeyboardEvent) => {
-    const isText = [...event.key].length === 1 || event.key === "Enter" || event.key === "Backspace";
-    if (!isText || event.ctrlKey || event.metaKey || event.altKey) return;
+    const { key } = event;
+    // The next command leads elsewhere.
+    if (event.ctrlKey || event.metaKey || event.altKey) return event.repeat ? undefined : end();
+    if ([...key].length !== 1 && key !== "Enter" && key !== "Backspace") return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    early =
-      event.key === "Backspace" ? early.slice(0, -1) : early + (event.key === "Enter" ? "\n" : event.key);
+    early = key === "Backspace" ? early.slice(0, -1) : early + (key === "Enter" ? "\n" : key);
   };
-  const end = () => window.removeEventListener("keydown", keep, true);
   const focus = () => {
-    if (isCoveredByDialog()) return end();
+    if (signal.aborted) return;
     const field = document.querySelector<HTMLElement>(FIRST_FIELD);
-    if (!field && performance.now() - since < LONGEST_WAIT_MS) return requestAnimationFrame(focus);
+    const isNoneToCome = isCoveredByDialog() || document.querySelector(NO_FIELD) !== null;
+    if (!field && !isNoneToCome && performance.now() - since < LONGEST_WAIT_MS)
+      return requestAnimationFrame(focus);
     end();
+    if (isCoveredByDialog()) return;
     field?.focus();
     if (early && field instanceof HTMLTextAreaElement) document.execCommand("insertText", false, early);
   };
-  window.addEventListener("keydown", keep, true);
-  window.addEventListener("pointerdown", end, { capture: true, once: true });
+  window.addEventListener("keydown", keep, { capture: true, signal });
+  for (const turn of ["pointerdown", "focusin"])
+    window.addEventListener(turn, end, { capture: true, signal });
   requestAnimationFrame(focus);
 }
 

@@ -4,7 +4,8 @@ import { nameCommands } from "../src/lib/format/runningCommands.ts";
 import { LEFT_RUNNING_PATH } from "../src/lib/orchestratorApi.ts";
 import { listen } from "./bridge.ts";
 import type { Terminals } from "./ipc/pty.ts";
-import type { CloseGuard, HostWindow, Platform } from "./platform/types.ts";
+import type { MainWindow } from "./mainWindow.ts";
+import type { CloseGuard, Platform } from "./platform/types.ts";
 
 const SERVICE_PATIENCE_MS = 1000;
 
@@ -28,7 +29,7 @@ const counted = (count: number, name: string) =>
 
 export function registerWorkGuard(
   platform: Platform,
-  getWindow: () => HostWindow | null,
+  { getWindow, createWindow }: MainWindow,
   terminals: Terminals,
   service: string,
 ): void {
@@ -53,13 +54,14 @@ export function registerWorkGuard(
     });
     return answer === 1;
   }
-  async function findEnded(): Promise<string[]> {
+  async function findEnded(isPageGone = false): Promise<string[]> {
     const commands = await Promise.all([terminals.running(), leftByAgents(service)]);
+    const ofPage = isPageGone ? [] : work.pageCommands;
     return [
       ...counted(work.agents, "agent"),
       ...counted(work.commands, "command"),
-      ...counted(platform.downloads(), "download"),
-      ...nameCommands([...work.pageCommands, ...commands.flat()]),
+      ...(isPageGone ? [] : counted(platform.downloads(), "download")),
+      ...nameCommands([...ofPage, ...commands.flat()]),
     ];
   }
   const guard: CloseGuard = async (isReload) => {
@@ -75,6 +77,20 @@ export function registerWorkGuard(
       return question;
     };
   };
+
+  let isBack = false;
+  platform.app.on("all-windows-closed", async (isAgreed) => {
+    if (process.platform === "darwin") return;
+    // Whoever closes also the window that came back means it.
+    const ended = isAgreed || isBack ? [] : await findEnded(true);
+    if (getWindow()) return;
+    if (ended.length === 0) return platform.app.quit();
+    // What runs outlives the window, so nothing is lost by asking afterwards.
+    isBack = true;
+    createWindow();
+    if (await ask(false, ended, [])) platform.app.quit();
+    isBack = false;
+  });
 
   // Each page tells of its work as soon as it is there.
   listen(platform.ipc, "window:setWork", (_event, sent) => {

@@ -42,7 +42,6 @@ const UPDATE_CHECK_MS = 60_000;
  */
 export async function startShell(platform: Platform, root: string, programs?: string): Promise<void> {
   const { app } = platform;
-  const isMac = process.platform === "darwin";
   app.setName("Tarnwick");
   if (!app.isPackaged && process.env.TARNWICK_USER_DATA) {
     app.setUserDataFolder(path.resolve(process.env.TARNWICK_USER_DATA));
@@ -63,9 +62,6 @@ export async function startShell(platform: Platform, root: string, programs?: st
   for (const problem of explainArguments(app.args)) console.error(problem);
   app.on("open-file", requests.handleWorkspaceFile);
   app.on("open-url", requests.handleDeepLink);
-  app.on("all-windows-closed", () => {
-    if (!isMac) app.quit();
-  });
 
   const isFirst = await app.requestSingleInstance((args) => {
     main?.focusWindow();
@@ -172,7 +168,7 @@ function runShell(
     copyright: settings.copyright,
   });
   const artifacts = servePages(platform, root, surroundings, isDev);
-  registerIpc(platform, { settings, orchestratorBase, artifacts, getWindow, focusWindow: main.focusWindow });
+  registerIpc(platform, { settings, orchestratorBase, artifacts, main });
   registerPrompt(platform, getWindow);
   registerRemoteControl(platform);
   handle(platform.ipc, "server:use", async (_event, address) => {

@@ -278,6 +278,14 @@ it("goes on with a running program when it is loaded anew, and closes on none wi
   await pressNamed(page, "Keep Running");
 });
 
+it("asks afterwards when the browser has closed the window by itself, and has ended nothing", async () => {
+  await app.page.close();
+  await app.reconnect();
+  const { page } = app;
+  await pressNamed(page, "Keep Running");
+  await page.waitForSelector(".xterm-rows ::-p-text(said lamps)");
+});
+
 it("asks once for all that signing out ends, and ends nothing in terminals for signing in again", async () => {
   const { page, controlPlaneUrl } = app;
   const sleep = `sleep 6${process.pid}`;

@@ -1,7 +1,8 @@
 /** Registers the shell's side of every bridge channel that has no service of its own. */
 import type { BuildSettings } from "../../src/lib/buildSettings.ts";
 import { type ArtifactStore, registerArtifactIpc } from "../artifacts.ts";
-import type { HostWindow, Platform } from "../platform/types.ts";
+import type { MainWindow } from "../mainWindow.ts";
+import type { Platform } from "../platform/types.ts";
 import { registerWorkGuard } from "../runningWork.ts";
 import { registerAppIpc, registerFolderIpc } from "./app.ts";
 import { registerDialogIpc } from "./dialogs.ts";
@@ -20,12 +21,11 @@ export interface IpcOptions {
   settings: BuildSettings;
   orchestratorBase: string;
   artifacts: ArtifactStore;
-  getWindow: () => HostWindow | null;
-  focusWindow: () => void;
+  main: MainWindow;
 }
 
 export function registerIpc(platform: Platform, options: IpcOptions): void {
-  const { getWindow } = options;
+  const { getWindow, focusWindow } = options.main;
   registerAppIpc(platform, options.settings, options.orchestratorBase);
   registerArtifactIpc(platform, options.artifacts);
   registerDialogIpc(platform, getWindow);
@@ -34,12 +34,12 @@ export function registerIpc(platform: Platform, options: IpcOptions): void {
   registerFolderIpc(platform);
 
   const terminals = registerPtyIpc(platform, () => getWindow()?.page ?? null);
-  registerWorkGuard(platform, getWindow, terminals, options.orchestratorBase);
+  registerWorkGuard(platform, options.main, terminals, options.orchestratorBase);
   registerHookIpc(platform);
   registerUserFsIpc(platform);
   registerEditorImportIpc(platform);
   registerSecretIpc(platform);
   registerSessionIpc(platform);
   registerMailIpc(platform);
-  registerNotifyIpc(platform, getWindow, options.focusWindow);
+  registerNotifyIpc(platform, getWindow, focusWindow);
 }

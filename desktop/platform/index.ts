@@ -69,7 +69,7 @@ export function createPlatform(): Platform {
     keyPressed: (key) => void menu?.press(key),
     windowFocused: () => void control.emit("window-focus"),
     lost: (reason) => void (control.isQuitting() || control.emit("windows-lost", reason)),
-    allClosed: () => void (control.isQuitting() || control.emit("all-windows-closed")),
+    allClosed: (isAgreed) => void (control.isQuitting() || control.emit("all-windows-closed", isAgreed)),
     downloaded: (file) =>
       notifications.show({
         title: `${path.basename(file)} is downloaded`,

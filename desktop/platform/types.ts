@@ -252,7 +252,8 @@ export interface AppEvents {
   /** macOS: the dock icon was clicked. */
   activate: () => void;
   "window-focus": () => void;
-  "all-windows-closed": () => void;
+  /** `isAgreed`: whoever would lose something was asked. The browser can let a window go by itself. */
+  "all-windows-closed": (isAgreed: boolean) => void;
   /** All windows went away, and nobody has closed them. */
   "windows-lost": (reason: string) => void;
   /** The host waits for the promise, for a few seconds at the most. */

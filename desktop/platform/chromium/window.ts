@@ -53,7 +53,8 @@ export interface WindowContext {
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
   focused(): void;
-  closed(): void;
+  /** `wasLetGo`: by the shell. The browser closes it alone when a key hits its question before that is taken away. */
+  closed(wasLetGo: boolean): void;
 }
 
 export interface ChromiumWindow {
@@ -174,7 +175,7 @@ export function createChromiumWindow(
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
   const connection = opened.then(connect);
-  connection.catch(() => markClosed());
+  connection.catch(() => markClosed(true));
   const frame = createWindowFrame(options, connection);
 
   const page: PagePort = {
@@ -294,6 +295,7 @@ export function createChromiumWindow(
       if (frame.id !== targetId) return;
       isDeparting = false;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
+      void guardPage();
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
       if (navigated.frameId === targetId) url = navigated.url;
@@ -303,7 +305,6 @@ export function createChromiumWindow(
       // The mouse's back button would leave the application for the empty page that its window began with.
       session.send("Page.resetNavigationHistory").catch(() => {});
       loading?.resolve();
-      void guardPage();
       if (!shown) events.emit("ready-to-show");
       shown = true;
       events.emit("loaded");
@@ -366,7 +367,11 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  const mayClose = async (isReload = false) => (await (await closeGuard?.(isReload))?.()) ?? true;
+  async function mayClose(isReload = false): Promise<boolean> {
+    const ask = await closeGuard?.(isReload);
+    // Once it has gone by itself, whoever ended it is asked in the next one.
+    return !destroyed && ((await ask?.()) ?? true);
+  }
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go.
@@ -377,7 +382,7 @@ export function createChromiumWindow(
     await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
 
-  function markClosed(): void {
+  function markClosed(wasLetGo = leaving !== null): void {
     if (destroyed) return;
     destroyed = true;
     frame.dispose();
@@ -387,13 +392,13 @@ export function createChromiumWindow(
     loading?.reject(new Error("The window was closed."));
     endLeaving(true);
     events.emit("closed");
-    context.closed();
+    context.closed(wasLetGo);
   }
   function destroy(): void {
     connection
       .then(({ browser, targetId }) => browser.session.send("Target.closeTarget", { targetId }))
       .catch(() => {});
-    markClosed();
+    markClosed(true);
   }
 
   /** Web pages in windows of their own go with this one. */
@@ -540,6 +545,6 @@ export function createChromiumWindow(
     },
     zoomChanged: frame.zoomChanged,
     onDesktop: async () => (await connection).onDesktop,
-    browserClosed: markClosed,
+    browserClosed: () => markClosed(),
   };
 }

@@ -8,9 +8,9 @@ import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
 import type { PageKey } from "./pageScript.ts";
-import { createPopups } from "./popup.ts";
+import { createPopups, type Popups } from "./popup.ts";
 import { createStorageKeeper } from "./storageKeeper.ts";
-import { createWebPages } from "./webPages.ts";
+import { createWebPages, type WebPages } from "./webPages.ts";
 import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
 
 export interface WindowsOptions {
@@ -25,7 +25,8 @@ export interface WindowsOptions {
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
   windowFocused(): void;
-  allClosed(): void;
+  /** `isAgreed`: the shell has let all of them go. */
+  allClosed(isAgreed: boolean): void;
   /** The browser died, and all windows with it. */
   lost(reason: string): void;
   /** A web page in a window has put a file into the user's folder for that. */
@@ -56,6 +57,14 @@ export interface Windows {
   close(): Promise<void>;
 }
 
+interface RunningBrowser {
+  browser: Browser;
+  companion: Promise<Companion>;
+  pages: WebPages;
+  popups: Popups;
+  displays: Promise<void>;
+}
+
 /** An empty page in the window's colour, by whose title the window is found. */
 function blankPage(name: string, color = "#ffffff"): string {
   return `data:text/html,${encodeURIComponent(`<title>${name}</title><body style="background:${color}">`)}`;
@@ -69,14 +78,28 @@ async function closeIfEmpty(session: CDPSession, targetId: string): Promise<void
 
 export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
-  let running: ReturnType<typeof start> | null = null;
+  let running: Promise<RunningBrowser> | null = null;
+  let isAgreed = true;
   const storage = createStorageKeeper(options.storageFile);
   /** With their names. */
   const downloads = new Map<string, string>();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
 
-  async function start(firstPage: string, { width, height, x, y }: WindowOptions) {
+  function launch(firstPage: string, windowOptions: WindowOptions): Promise<RunningBrowser> {
+    const former = running;
+    const launched: typeof former = (async () => {
+      await former?.then(({ browser }) => browser.close()).catch(() => {});
+      return start(firstPage, windowOptions, () => running === launched);
+    })();
+    return launched;
+  }
+
+  async function start(
+    firstPage: string,
+    { width, height, x, y }: WindowOptions,
+    isCurrent: () => boolean,
+  ): Promise<RunningBrowser> {
     const browser = await launchBrowser({
       executable: options.executable(),
       profile: options.profile(),
@@ -86,8 +109,9 @@ export function createWindows(options: WindowsOptions): Windows {
       size: existsSync(options.profile()) && !options.headless ? undefined : { width, height },
       position: x === undefined || y === undefined ? undefined : { x, y },
       closed(crash) {
-        running = null;
         downloads.clear();
+        if (!isCurrent()) return;
+        running = null;
         const lost = windows;
         if (crash) windows = [];
         for (const window of lost) window.browserClosed();
@@ -182,12 +206,14 @@ export function createWindows(options: WindowsOptions): Windows {
   }
 
   async function open(windowOptions: WindowOptions): Promise<OpenedWindow> {
-    const isFirst = running === null;
+    // Except on a Mac, a browser without windows is about to end, and would take the next one along.
+    const isFirst = running === null || (windows.length === 0 && process.platform !== "darwin");
     // The browser keeps notes on the first window under its address, which therefore stays the same.
     const name = isFirst ? "Tarnwick" : `tarnwick-${randomUUID()}`;
     const url = blankPage(name, windowOptions.backgroundColor);
-    running ??= start(url, windowOptions);
-    const { browser, companion, pages, popups, displays } = await running;
+    const found = isFirst || !running ? launch(url, windowOptions) : running;
+    running = found;
+    const { browser, companion, pages, popups, displays } = await found;
     if (!isFirst) {
       const { call } = await companion;
       await displays;
@@ -219,10 +245,13 @@ export function createWindows(options: WindowsOptions): Windows {
         menuChosen: options.menuChosen,
         keyPressed: options.keyPressed,
         focused: options.windowFocused,
-        closed() {
+        closed(wasLetGo) {
           if (!windows.includes(window)) return;
           windows = windows.filter((other) => other !== window);
-          if (windows.length === 0) options.allClosed();
+          isAgreed &&= wasLetGo;
+          if (windows.length > 0) return;
+          options.allClosed(isAgreed);
+          isAgreed = true;
         },
       });
       windows.push(window);

@@ -44,8 +44,8 @@ async function readDocument(place: FilePlace): Promise<TextDocument> {
   const document = await TextDocument.open(place, codeEditor);
   byModel.set(document.model, document);
   const indentation = applyIndentation(document.model, place);
-  // Whoever opens an empty file begins to write it, and it has no lines yet that show how.
-  if (!document.text) await Promise.all([indentation, knowLanguage(codeEditor, document.model)]);
+  // Who types at once counts on the rules of the language. An empty file has no lines either that show how to indent.
+  await Promise.all([knowLanguage(codeEditor, document.model), !document.text && indentation]);
   return document;
 }
 

@@ -15,7 +15,7 @@ import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
-import { dropEarlyKeys, keepEarlyKey } from "./earlyKeys.ts";
+import { dropEarlyKeys, keepEarlyKey, keepEarlyPaste } from "./earlyKeys.ts";
 import { isStillWanted } from "./lineReveal.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
@@ -139,6 +139,7 @@ function TextView(props: FileViewProps) {
       className="fview"
       tabIndex={-1}
       onKeyDown={onKey}
+      onPaste={(event) => keepsKeys.current && event.target === view.current && keepEarlyPaste(event)}
       onBlur={({ target }) => target === view.current && endKeeping()}
     >
       {head?.({

@@ -3,35 +3,54 @@ import type { editor } from "monaco-editor";
 import { awaitSuccessor } from "../../app/lostFocus.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 
-/** Letters, and the widget's commands. */
-let waiting: ({ text: string } | { command: string })[] = [];
+/** Letters and pasted texts, and the widget's commands. */
+let waiting: { command: string; text?: string }[] = [];
 let isMaking = false;
 
 /** Without them, what follows would stand elsewhere. */
 const COMMANDS: Record<string, string> = {
+  Tab: "tab",
+  "Shift+Tab": "outdent",
   Backspace: "deleteLeft",
+  Delete: "deleteRight",
+  "Control+Backspace": "deleteWordLeft",
+  "Control+Delete": "deleteWordRight",
+  "Control+a": "editor.action.selectAll",
+};
+const MOVES: Record<string, string> = {
   ArrowUp: "cursorUp",
   ArrowDown: "cursorDown",
   ArrowLeft: "cursorLeft",
   ArrowRight: "cursorRight",
   Home: "cursorHome",
   End: "cursorEnd",
+  "Control+ArrowLeft": "cursorWordLeft",
+  "Control+ArrowRight": "cursorWordEndRight",
   "Control+Home": "cursorTop",
   "Control+End": "cursorBottom",
 };
 
 /** A key of the text, or one that moves in it. */
 export function keepEarlyKey(
-  event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "preventDefault">,
+  event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "preventDefault">,
 ): void {
-  const { key, ctrlKey } = event;
+  const { key, ctrlKey, shiftKey } = event;
   if (event.metaKey || event.altKey || isVimMode()) return;
-  const command = COMMANDS[ctrlKey ? `Control+${key}` : key];
+  const name = ctrlKey ? `Control+${key}` : key;
+  const move = MOVES[name];
+  const command = move ? `${move}${shiftKey ? "Select" : ""}` : COMMANDS[shiftKey ? `Shift+${name}` : name];
   if (command) waiting.push({ command });
   else if (ctrlKey) return;
-  else if (key === "Enter") waiting.push({ text: "\n" });
-  else if ([...key].length === 1) waiting.push({ text: key });
+  else if (key === "Enter") waiting.push({ command: "type", text: "\n" });
+  else if ([...key].length === 1) waiting.push({ command: "type", text: key });
   else return;
+  event.preventDefault();
+}
+
+export function keepEarlyPaste(event: Pick<ClipboardEvent, "clipboardData" | "preventDefault">): void {
+  const text = event.clipboardData?.getData("text/plain");
+  if (!text) return;
+  waiting.push({ command: "paste", text });
   event.preventDefault();
 }
 
@@ -41,11 +60,9 @@ export function expectText(): void {
   isMaking = true;
   awaitSuccessor();
 }
-globalThis.window?.addEventListener(
-  "keydown",
-  (event) => isMaking && event.target === document.body && keepEarlyKey(event),
-  true,
-);
+const isForText = ({ target }: Event) => isMaking && target === document.body;
+globalThis.window?.addEventListener("keydown", (event) => isForText(event) && keepEarlyKey(event), true);
+globalThis.window?.addEventListener("paste", (event) => isForText(event) && keepEarlyPaste(event), true);
 
 export function dropEarlyKeys(): void {
   waiting = [];
@@ -55,5 +72,5 @@ export function dropEarlyKeys(): void {
 export function typeEarlyKeys(widget: editor.ICodeEditor): void {
   const keys = waiting;
   dropEarlyKeys();
-  for (const key of keys) widget.trigger("keyboard", "command" in key ? key.command : "type", key);
+  for (const { command, text } of keys) widget.trigger("keyboard", command, { text });
 }

@@ -16,6 +16,8 @@ const LONG_TEXT = 200_000;
 const LONG_DELAY_MS = 3000;
 /** Somebody may just install a server, or it has ended and can start anew. */
 const UNANSWERED_MS = 2000;
+/** A server that is silent for so long may stand still, and what it found last is old. */
+const SILENT_MS = 10_000;
 /** As the protocol numbers them; hints are no problems. */
 const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
 
@@ -33,6 +35,11 @@ export function followServerProblems(
 ): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let unanswered: ReturnType<typeof setTimeout> | undefined;
+  let silent: ReturnType<typeof setTimeout> | undefined;
+  const endSilence = () => {
+    clearTimeout(silent);
+    silent = undefined;
+  };
   let isOver = false;
   let followed = { root: "", stop: () => {} };
   const follow = (root: string) => {
@@ -48,7 +55,9 @@ export function followServerProblems(
     const place = lspPlace(model, { lineNumber: 1, column: 1 });
     if (isOver) return;
     follow(place?.root ?? "");
+    if (place) silent ??= setTimeout(() => noteChecked(model, false), SILENT_MS);
     const found = place && (await lspDiagnostics(place));
+    if (found) endSilence();
     if (place && !found && !isOver) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
@@ -68,12 +77,17 @@ export function followServerProblems(
     timer = setTimeout(lookNow, isLong ? LONG_DELAY_MS : DELAY_MS);
   };
   lookSoon();
-  const subscriptions = [widget.onDidChangeModel(lookSoon), widget.onDidChangeModelContent(lookSoon)];
+  const subscriptions = [
+    widget.onDidChangeModel(endSilence),
+    widget.onDidChangeModel(lookSoon),
+    widget.onDidChangeModelContent(lookSoon),
+  ];
   const stops = [onWorkspaceChanged(lookAfterNews), onUnsavedTextsChange(lookAfterNews)];
   return () => {
     isOver = true;
     clearTimeout(timer);
     clearTimeout(unanswered);
+    endSilence();
     follow("");
     for (const stop of stops) stop();
     for (const subscription of subscriptions) subscription.dispose();

@@ -332,6 +332,29 @@ it("leaves nothing behind the value of a property that was offered", async () =>
   await rm(file);
 });
 
+it("writes with Vim's keys into the line that they make", async () => {
+  const file = await openNew("coast.txt", "one\ntwo\nthree\n");
+  const toggleVim = async () => {
+    await app.page.focus(".composer textarea");
+    await type("/vim");
+    await keys("Enter");
+    await goToFile("coast.txt");
+    await inEditor();
+  };
+  await toggleVim();
+  await app.page.waitForSelector("::-p-text(--NORMAL--)");
+  await type("ggccfirst");
+  await keys("Escape");
+  await type("jSsecond");
+  await keys("Escape");
+  await type("ggOtop");
+  await keys("Escape");
+  await soon(() => readFile(file, "utf8")).toBe("top\nfirst\nsecond\nthree\n");
+  await toggleVim();
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("takes what is typed as soon as a new file has its name, indented as the project wants it", async () => {
   const settings = path.join(project, ".editorconfig");
   await writeFile(settings, "[*]\nindent_style = tab\n");

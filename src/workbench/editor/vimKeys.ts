@@ -11,7 +11,10 @@ export function attachVimKeys(widget: editor.IStandaloneCodeEditor, status: HTML
     status.textContent = "";
     status.hidden = !isVimMode();
     if (!isVimMode()) return;
-    const { initVimMode } = await import("monaco-vim");
+    const { initVimMode, VimMode } = await import("monaco-vim");
+    // The library adds a line below the cursor instead, so that a change of the first line ends up in the next one.
+    VimMode.commands.newlineAndIndent = ({ editor }: { editor: editor.ICodeEditor }) =>
+      editor.trigger("vim", "type", { text: "\n" });
     if (!isOver && isVimMode() && !mode) mode = initVimMode(widget, status);
   };
   const followQuietly = () => void follow().catch(console.error);

@@ -3,6 +3,7 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import { FRAMED_PAGE_REFUSAL } from "../../lib/framedPage.ts";
 import type { FramedPage } from "../../lib/orchestratorApi.ts";
 import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
+import { createLocalStore } from "../localStore.ts";
 import { getOrchestratorBaseUrl, getOwnOrchestratorUrl, onceStarted } from "../orchestrator/baseUrl.ts";
 import { sendJson } from "../orchestrator/http.ts";
 import { reachableUrl } from "../remote/pages.ts";
@@ -11,12 +12,20 @@ import { reachableUrl } from "../remote/pages.ts";
 export const BROWSER_HOME = "http://localhost:3000";
 
 let current: string | null = null;
+/** Whoever starts the application again goes on with the same one under development. */
+const lastPage = createLocalStore<string>({
+  key: "tw.browser.lastPage",
+  read: (stored) => (typeof stored === "string" ? stored : BROWSER_HOME),
+});
 
 /** null before the first page. */
 export const getShownBrowserUrl = (): string | null => current;
-export const getBrowserUrl = (): string => current ?? BROWSER_HOME;
+export const getBrowserUrl = (): string => current ?? lastPage.get();
 export function setBrowserUrl(url: string): void {
   current = url;
+  // What comes after the path may be a secret, as after a sign-in.
+  const { protocol, origin, pathname } = URL.parse(url) ?? {};
+  if (protocol?.startsWith("http")) lastPage.set(`${origin}${pathname}`);
 }
 
 const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { setBrowserUrl } from "./address.ts";
 import { browserContextText } from "./context.ts";
 import { clearDevtoolsEvents, getDevtoolsEvents, onDevtoolsEvents, pushDevtoolsEvent } from "./events.ts";
@@ -31,4 +31,11 @@ it("keeps the newest 500 events and hands each listener the list", () => {
   for (let i = 0; i < 501; i++) log(`${i}`);
   stop();
   expect([seen, getDevtoolsEvents()[0]]).toEqual([500, expect.objectContaining({ text: "1" })]);
+});
+
+it("begins with the page of the last time, without what may be secret", async () => {
+  setBrowserUrl("http://localhost:5173/lamps?token=1#far");
+  vi.resetModules();
+  const { getBrowserUrl, getShownBrowserUrl } = await import("./address.ts");
+  expect([getBrowserUrl(), getShownBrowserUrl()]).toEqual(["http://localhost:5173/lamps", null]);
 });

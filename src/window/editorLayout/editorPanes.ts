@@ -1,6 +1,6 @@
 /** What stands around the code in the editor layout. */
 import { createState } from "../../lib/createState.ts";
-import { BROWSER_HOME } from "../../services/browser/index.ts";
+import { getBrowserUrl } from "../../services/browser/index.ts";
 import { type EditorActivity, showActivity, turnToTool } from "../../workbench/index.ts";
 import { addTerminal, getTerminals, nameOfTerminal } from "./terminals.ts";
 
@@ -76,7 +76,7 @@ export function openActivity(activity: EditorActivity): void {
 /** Without an address the user wants to go on there. */
 export const showPreview = (url?: string): void =>
   panes.set((now) => ({
-    preview: url ? { url } : (now.preview ?? { url: BROWSER_HOME }),
+    preview: url ? { url } : (now.preview ?? { url: getBrowserUrl() }),
     previewsAsked: now.previewsAsked + (url ? 0 : 1),
   }));
 

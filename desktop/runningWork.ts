@@ -8,6 +8,8 @@ import type { MainWindow } from "./mainWindow.ts";
 import type { CloseGuard, Platform } from "./platform/types.ts";
 
 const SERVICE_PATIENCE_MS = 1000;
+/** A page that isn't there by then may never show anything. */
+const PAGE_PATIENCE_MS = 10_000;
 
 /** Commands of agents that have done their work, such as a server that one has started. They end with the service. */
 async function leftByAgents(service: string): Promise<string[]> {
@@ -54,6 +56,12 @@ export function registerWorkGuard(
     });
     return answer === 1;
   }
+  function askOnce(...about: Parameters<typeof ask>): Promise<boolean> {
+    question ??= ask(...about).finally(() => {
+      question = null;
+    });
+    return question;
+  }
   async function findEnded(isPageGone = false): Promise<string[]> {
     const commands = await Promise.all([terminals.running(), leftByAgents(service)]);
     const ofPage = isPageGone ? [] : work.pageCommands;
@@ -70,26 +78,28 @@ export function registerWorkGuard(
     const isStored = isReload || (await platform.saveStorage());
     const lost = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
     if (ended.length === 0 && lost.length === 0) return null;
-    return () => {
-      question ??= ask(isReload, ended, lost).finally(() => {
-        question = null;
-      });
-      return question;
-    };
+    return () => askOnce(isReload, ended, lost);
   };
 
-  let isBack = false;
+  let canAsk = true;
   platform.app.on("all-windows-closed", async (isAgreed) => {
     if (process.platform === "darwin") return;
-    // Whoever closes also the window that came back means it.
-    const ended = isAgreed || isBack ? [] : await findEnded(true);
+    const ended = isAgreed || !canAsk ? [] : await findEnded(true);
     if (getWindow()) return;
     if (ended.length === 0) return platform.app.quit();
     // What runs outlives the window, so nothing is lost by asking afterwards.
-    isBack = true;
     createWindow();
-    if (await ask(false, ended, [])) platform.app.quit();
-    isBack = false;
+    const patience = setTimeout(() => {
+      canAsk = false;
+    }, PAGE_PATIENCE_MS);
+    getWindow()?.on("loaded", () => {
+      clearTimeout(patience);
+      getWindow()?.setCloseGuard(guard);
+    });
+    const mayEnd = await askOnce(false, ended, []);
+    clearTimeout(patience);
+    canAsk = true;
+    if (mayEnd) platform.app.quit();
   });
 
   // Each page tells of its work as soon as it is there.

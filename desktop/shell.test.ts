@@ -120,6 +120,20 @@ test("the window stays while work would be lost that the user wants to keep", as
   expect(host.messages).toHaveLength(3);
 });
 
+test("a window that went without a question comes back for it while something runs", async () => {
+  const { host, main } = await start();
+  await host.invoke(main, "window:setWork", { agents: 1 });
+  for (const count of [2, 3]) {
+    host.windows.at(-1)?.close();
+    await host.fire("all-windows-closed", false);
+    expect([host.windows.length, host.messages.length]).toEqual([count, count - 1]);
+  }
+  await host.invoke(host.windows.at(-1) as FakeWindow, "window:setWork", {});
+  host.windows.at(-1)?.close();
+  await host.fire("all-windows-closed", false);
+  expect([host.windows.length, host.hasQuit]).toEqual([3, true]);
+});
+
 test("past 256 artifact pages the oldest makes room", async () => {
   const { host, main } = await start();
   for (let n = 0; n < 257; n++) await host.invoke(main, "artifact:register", `page ${n}`);

@@ -38,6 +38,7 @@ function openWindow({ busyMs = 0, keep = true } = {}) {
   const exits = (id: string) =>
     messages.filter(([channel, from]) => channel === "pty:exit" && from === id).length;
   return {
+    host,
     messages,
     output,
     exits,
@@ -57,6 +58,14 @@ function openWindow({ busyMs = 0, keep = true } = {}) {
 const shell = (id: string, script: string): PtySpawnOptions => ({ id, cmd: "/bin/sh", args: ["-c", script] });
 
 describe("terminals", () => {
+  it("ends what runs when the application quits, whoever still holds its device", async () => {
+    const { spawn, shows, ended, host } = openWindow();
+    await spawn(shell("server", "echo ready; exec sleep 600"));
+    await shows("server", "ready");
+    await host.fire("before-quit");
+    await ended("server", 5000);
+  });
+
   it("carries 100 MB of text whole while another terminal goes on answering", async () => {
     const line = "größe 大きさ 🙂 ".repeat(40);
     const count = Math.ceil(100_000_000 / Buffer.byteLength(line));

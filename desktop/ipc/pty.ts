@@ -94,6 +94,11 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
     }),
   );
 
+  // Their devices close with this process, but programs of later terminals hold copies of them and may live on.
+  platform.app.on("before-quit", () => {
+    for (const terminal of terminals.values()) terminal.kill();
+  });
+
   return {
     running: async () => (await Promise.all([...terminals.values()].map((each) => each.running()))).flat(),
   };

@@ -175,7 +175,7 @@ export function createChromiumWindow(
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
   const connection = opened.then(connect);
-  connection.catch(() => markClosed(true));
+  connection.catch(() => markClosed());
   const frame = createWindowFrame(options, connection);
 
   const page: PagePort = {

@@ -25,7 +25,7 @@ export interface WindowsOptions {
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
   windowFocused(): void;
-  /** `isAgreed`: the shell has let all of them go. */
+  /** `isAgreed`: the shell has let the last one go. */
   allClosed(isAgreed: boolean): void;
   /** The browser died, and all windows with it. */
   lost(reason: string): void;
@@ -79,7 +79,6 @@ async function closeIfEmpty(session: CDPSession, targetId: string): Promise<void
 export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: Promise<RunningBrowser> | null = null;
-  let isAgreed = true;
   const storage = createStorageKeeper(options.storageFile);
   /** With their names. */
   const downloads = new Map<string, string>();
@@ -248,10 +247,7 @@ export function createWindows(options: WindowsOptions): Windows {
         closed(wasLetGo) {
           if (!windows.includes(window)) return;
           windows = windows.filter((other) => other !== window);
-          isAgreed &&= wasLetGo;
-          if (windows.length > 0) return;
-          options.allClosed(isAgreed);
-          isAgreed = true;
+          if (windows.length === 0) options.allClosed(wasLetGo);
         },
       });
       windows.push(window);

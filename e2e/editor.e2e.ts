@@ -333,12 +333,12 @@ it("leaves nothing behind the value of a property that was offered", async () =>
 });
 
 it("writes with Vim's keys into the line that they make", async () => {
-  const file = await openNew("coast.txt", "one\ntwo\nthree\n");
+  const file = await openNew("verse.txt", "one\ntwo\nthree\n");
   const toggleVim = async () => {
     await app.page.focus(".composer textarea");
     await type("/vim");
     await keys("Enter");
-    await goToFile("coast.txt");
+    await goToFile("verse.txt");
     await inEditor();
   };
   await toggleVim();
@@ -832,6 +832,27 @@ it("opens a file by a double click, whatever waits to be saved", async () => {
   await keys("Control", "s");
   await soon(() => readFile(path.join(project, "README.md"), "utf8")).toContain("Low");
   await goToFile("lamp.ts");
+});
+
+it("goes on in the file that a key brings into view, also when it has to be read first", async () => {
+  const [north, south] = [await openNew("north.txt", ""), await openNew("south.txt", "")];
+  const loaded = app.page.waitForNavigation();
+  await reload();
+  await loaded;
+  await inView("south.txt");
+  await goToFile("north.txt");
+  await inEditor();
+  await keys("Control", "Tab");
+  await type("below");
+  await soon(() => readFile(south, "utf8")).toContain("below");
+  for (const file of [south, north]) {
+    await goToFile(path.basename(file));
+    await inEditor();
+    await keys("Control", "w");
+    await rm(file);
+  }
+  await goToFile("lamp.ts");
+  await inEditor();
 });
 
 it("starts again with the files that were open, and with what was not saved", async () => {

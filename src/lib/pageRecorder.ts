@@ -177,7 +177,7 @@ function recordPage(
     tell();
     const arrive = () => {
       tell();
-      report("arrived", {});
+      if (!document.hasFocus()) report("arrived", {});
     };
     window.addEventListener("DOMContentLoaded", () => {
       arrive();
@@ -260,6 +260,17 @@ function recordPage(
       else chosen = this;
     };
     window.focus = () => {};
+    // Those typed while another site's page comes go to any page of the same site, also to one that isn't shown.
+    for (const type of ["keydown", "keyup"])
+      window.addEventListener(
+        type,
+        (event) => {
+          if (!event.isTrusted || document.hasFocus()) return;
+          event.preventDefault();
+          event.stopImmediatePropagation();
+        },
+        true,
+      );
     window.addEventListener("focusout", (event) => {
       const [field] = event.composedPath();
       left = field instanceof HTMLElement ? field : null;

@@ -31,6 +31,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
+  leaveProjectsToServers(editor);
   // Before those that ask what is in the lines.
   knowTypedLines(editor);
   endOnce(editor);
@@ -55,6 +56,33 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
     // The widget's types lack this one.
     const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
     defaults.setOptions({ ...defaults.options, lint });
+  }
+}
+
+/**
+ * The widget's own service sees single files and knows no project's settings: what it finds isn't what a build finds.
+ * Once it has begun to serve a language, it takes no notice of what it may do there.
+ */
+function leaveProjectsToServers({ typescript }: CodeEditor): void {
+  for (const defaults of [typescript.typescriptDefaults, typescript.javascriptDefaults]) {
+    defaults.setDiagnosticsOptions({
+      noSyntaxValidation: true,
+      noSemanticValidation: true,
+      noSuggestionDiagnostics: true,
+    });
+    defaults.setCompilerOptions({
+      ...defaults.getCompilerOptions(),
+      jsx: typescript.JsxEmit.ReactJSX,
+      target: typescript.ScriptTarget.ESNext,
+      allowNonTsExtensions: true,
+    });
+    defaults.setModeConfiguration({
+      ...defaults.modeConfiguration,
+      hovers: false,
+      definitions: false,
+      references: false,
+      rename: false,
+    });
   }
 }
 

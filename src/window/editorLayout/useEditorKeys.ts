@@ -1,7 +1,8 @@
 import { useEffect } from "react";
+import { standInAt } from "../../app/lostFocus.ts";
 import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
 import { isMac } from "../../lib/keyNames.ts";
-import { requestNewAgent } from "../../services/buses.ts";
+import { publishComposerCommand, requestNewAgent } from "../../services/buses.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane, turnToTerminal } from "./editorPanes.ts";
@@ -29,9 +30,10 @@ function closeActiveTab(): void {
 }
 
 /** Where the keys go on, by activity: the tree of files, the message of the next commit. */
-const FIRST_FIELD = '.eside-view:not([hidden]) :is([role="tree"], .commit textarea)';
+const SHOWN_VIEW = ".eside-view:not([hidden])";
+const FIRST_FIELD = `${SHOWN_VIEW} :is([role="tree"], .commit textarea)`;
 /** What a view says that has none, as outside of a repository. */
-const NO_FIELD = ".eside-view:not([hidden]) :is(.empty, .scm-none)";
+const NO_FIELD = `${SHOWN_VIEW} :is(.empty, .scm-none)`;
 const LONGEST_WAIT_MS = 5000;
 
 /** A view that opens for the first time takes a moment to come. What is typed meanwhile is meant for it, not for the code. */
@@ -54,12 +56,14 @@ function openAndFocus(activity: EditorActivity): void {
   const focus = () => {
     if (signal.aborted) return;
     const field = document.querySelector<HTMLElement>(FIRST_FIELD);
-    const isNoneToCome = isCoveredByDialog() || document.querySelector(NO_FIELD) !== null;
-    if (!field && !isNoneToCome && performance.now() - since < LONGEST_WAIT_MS)
-      return requestAnimationFrame(focus);
+    const hasNone = document.querySelector(NO_FIELD) !== null;
+    // It takes no text while a commit is being made.
+    const isComing = field?.matches(":disabled") ?? (!hasNone && performance.now() - since < LONGEST_WAIT_MS);
+    if (isComing && !isCoveredByDialog()) return requestAnimationFrame(focus);
     end();
     if (isCoveredByDialog()) return;
-    field?.focus();
+    if (field) field.focus();
+    else standInAt(document.querySelector(SHOWN_VIEW));
     if (early && field instanceof HTMLTextAreaElement) document.execCommand("insertText", false, early);
   };
   window.addEventListener("keydown", keep, { capture: true, signal });
@@ -92,7 +96,10 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
         "shift+e": !isInThread(event) && (() => openAndFocus("explorer")),
         "shift+g": () => openAndFocus("scm"),
         "shift+f": () => openActivity("search"),
-        i: () => openActivity("agent"),
+        i: () => {
+          openActivity("agent");
+          publishComposerCommand({ type: "focus" });
+        },
         "shift+b": () => showPreview(),
       };
       const action = actions[keys];

@@ -107,7 +107,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
 
-  /** The browser takes the keys from a frame in which another site's page comes. */
+  /** The browser takes the keys from a frame in which another site's page comes, which then tells that it has none. */
   let hadKeys = false;
   const noteKeys = ({ target }: FocusEvent) => {
     hadKeys = target === frame;

@@ -15,6 +15,10 @@ export const revealAt = (line?: number, column?: number): LineReveal => ({
   askedAt: performance.now(),
 });
 
+/** Whoever is writing in one file goes on in the one that takes its place, which may have to be read first. */
+export const goOnWriting = (): LineReveal | undefined =>
+  isFocusLost() || document.activeElement?.closest(".fview") ? revealAt() : undefined;
+
 let lastInput = 0;
 const noteInput = ({ type }: Event) => {
   // A key that meets nothing yet was meant for the text.

@@ -104,6 +104,7 @@ function Tab({ id, tab, label, active, dirty, onMenu, onStep }: TabProps) {
         label={`Close ${baseName(tab.path)}`}
         tip="Close"
         tabIndex={-1}
+        onMouseDown={(event) => event.preventDefault()}
         onClick={() => closeEditorTab(tab)}
       />
     </div>

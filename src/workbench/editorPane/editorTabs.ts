@@ -15,7 +15,7 @@ import {
   saveViewState,
   workspaceScopeKey,
 } from "../../services/workspace/index.ts";
-import { isStillWanted, type LineReveal, revealAt } from "../editor/lineReveal.ts";
+import { goOnWriting, isStillWanted, type LineReveal, revealAt } from "../editor/lineReveal.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 
@@ -33,10 +33,15 @@ export const getEditorView = view.get;
 export const onEditorViewChange = view.subscribe;
 
 export const showActivity = (activity: EditorActivity): void => view.set({ activity });
-export const activateEditorTab = (file: FilePlace): void => view.set({ active: file, reveal: undefined });
-export const closeEditorTab = (file: FilePlace): void => view.set((now) => closeTab(now, file));
+const changeTabs = (change: (now: TabList) => TabList): void =>
+  view.set((now) => {
+    const next = change(now);
+    return next.active === now.active ? next : { ...next, reveal: goOnWriting() };
+  });
+const activateEditorTab = (file: FilePlace) => changeTabs(({ tabs }) => ({ tabs, active: file }));
+export const closeEditorTab = (file: FilePlace): void => changeTabs((now) => closeTab(now, file));
 export const keepOnlyEditorTabs = (files: readonly FilePlace[]): void =>
-  view.set((now) => keepOnlyTabs(now, files));
+  changeTabs((now) => keepOnlyTabs(now, files));
 
 onFileMove((move) =>
   view.set(({ tabs, active, reveal }) => {

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { expect, it, test } from "vitest";
@@ -69,7 +70,8 @@ it("leaves the cursor of the file that comes into view where it was", () => {
     openAtLine("a.ts");
     openAtLine("b.ts");
     close();
-    expect(getEditorView()).toMatchObject({ active: at("a.ts"), reveal: undefined });
+    const { active, reveal } = getEditorView();
+    expect([active, reveal?.line]).toEqual([at("a.ts"), undefined]);
   }
   closeEditorTab(at("a.ts"));
 });

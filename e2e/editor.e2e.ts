@@ -355,6 +355,25 @@ it("writes with Vim's keys into the line that they make", async () => {
   await rm(file);
 });
 
+it("goes on in the file that a key brings into view, also when it has to be read first", async () => {
+  const [north, south] = [await openNew("north.txt", ""), await openNew("south.txt", "")];
+  const loaded = app.page.waitForNavigation();
+  await reload();
+  await loaded;
+  await inView("south.txt");
+  await goToFile("north.txt");
+  await inEditor();
+  await keys("Control", "Tab");
+  await type("below");
+  await soon(() => readFile(south, "utf8")).toContain("below");
+  for (const file of [south, north]) {
+    await goToFile(path.basename(file));
+    await inEditor();
+    await keys("Control", "w");
+    await rm(file);
+  }
+});
+
 it("takes what is typed as soon as a new file has its name, indented as the project wants it", async () => {
   const settings = path.join(project, ".editorconfig");
   await writeFile(settings, "[*]\nindent_style = tab\n");
@@ -832,27 +851,6 @@ it("opens a file by a double click, whatever waits to be saved", async () => {
   await keys("Control", "s");
   await soon(() => readFile(path.join(project, "README.md"), "utf8")).toContain("Low");
   await goToFile("lamp.ts");
-});
-
-it("goes on in the file that a key brings into view, also when it has to be read first", async () => {
-  const [north, south] = [await openNew("north.txt", ""), await openNew("south.txt", "")];
-  const loaded = app.page.waitForNavigation();
-  await reload();
-  await loaded;
-  await inView("south.txt");
-  await goToFile("north.txt");
-  await inEditor();
-  await keys("Control", "Tab");
-  await type("below");
-  await soon(() => readFile(south, "utf8")).toContain("below");
-  for (const file of [south, north]) {
-    await goToFile(path.basename(file));
-    await inEditor();
-    await keys("Control", "w");
-    await rm(file);
-  }
-  await goToFile("lamp.ts");
-  await inEditor();
 });
 
 it("starts again with the files that were open, and with what was not saved", async () => {

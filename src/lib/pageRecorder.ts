@@ -32,6 +32,9 @@ function recordPage(
     return `${whole}/`.startsWith(`${site}/`) ? own + whole.slice(site.length) : whole;
   };
 
+  /** Behind another tab. */
+  let isHidden = false;
+
   /** Errors whose places are looked up. */
   const unplaced = new Set<() => void>();
   const place = (trace: string, tell: (placed: string) => void) => {
@@ -177,7 +180,7 @@ function recordPage(
     tell();
     const arrive = () => {
       tell();
-      if (!document.hasFocus()) report("arrived", {});
+      report("arrived", {});
     };
     window.addEventListener("DOMContentLoaded", () => {
       arrive();
@@ -260,12 +263,12 @@ function recordPage(
       else chosen = this;
     };
     window.focus = () => {};
-    // Those typed while another site's page comes go to any page of the same site, also to one that isn't shown.
+    // Those typed while another site's page comes go to any page of that site, also to one behind another tab.
     for (const type of ["keydown", "keyup"])
       window.addEventListener(
         type,
         (event) => {
-          if (!event.isTrusted || document.hasFocus()) return;
+          if (!isHidden || document.hasFocus()) return;
           event.preventDefault();
           event.stopImmediatePropagation();
         },
@@ -294,10 +297,13 @@ function recordPage(
 
   function runScripts(): void {
     window.addEventListener("message", (event) => {
-      const { source, origin, data } = event;
-      if (source !== window.parent || !origins.includes(origin) || typeof data?.__twrun !== "string") return;
+      const { source, origin } = event;
+      if (source !== window.parent || !origins.includes(origin)) return;
+      const { id, __twrun: script, __twhidden: hidden } = (event.data ?? {}) as Record<string, unknown>;
+      if (typeof hidden !== "boolean" && typeof script !== "string") return;
       event.stopImmediatePropagation();
-      const { id, __twrun: script } = data as { id: number; __twrun: string };
+      if (typeof hidden === "boolean") isHidden = hidden;
+      if (typeof script !== "string") return;
       try {
         // biome-ignore lint/security/noGlobalEval: running the application's scripts in the page is its purpose
         const value: unknown = window.eval(script);

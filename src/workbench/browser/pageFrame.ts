@@ -107,7 +107,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
 
-  /** The browser takes the keys from a frame in which another site's page comes, which then tells that it has none. */
+  /** The browser takes the keys from a frame in which another site's page comes. */
   let hadKeys = false;
   const noteKeys = ({ target }: FocusEvent) => {
     hadKeys = target === frame;
@@ -118,6 +118,14 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     frame.blur();
     frame.focus();
   };
+
+  let isHidden = false;
+  const tellHidden = () => frame.contentWindow?.postMessage({ __twhidden: isHidden }, "*");
+  const visibility = new IntersectionObserver((changes) => {
+    isHidden = changes.at(-1)?.isIntersecting === false;
+    tellHidden();
+  });
+  visibility.observe(frame);
 
   const showPage = async (address: string, title: string, slot: string, frameOrigin: string) => {
     const turn = ++lastTold;
@@ -132,9 +140,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
     begun.resolve();
     const payload = (data.payload ?? {}) as Record<string, unknown>;
-    if (data.kind === "page")
+    if (data.kind === "page") {
+      if (isHidden) tellHidden();
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
-    else if (data.kind === "leaving") listener.leaving();
+    } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     // The user's press in the frame counts here as well.
@@ -240,6 +249,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     },
     dispose() {
       stay();
+      visibility.disconnect();
       window.removeEventListener("message", receive);
       document.removeEventListener("focusin", noteKeys);
     },

@@ -60,7 +60,11 @@ function recordPage(
     for (const level of ["log", "info", "warn", "error", "debug"] as const) {
       const original = console[level];
       console[level] = (...values: unknown[]) => {
-        write(level, toText(values));
+        const text = toText(values);
+        // As browsers show it beside the line. An error says by itself where it was made.
+        const isPlain = /^(warn|error)$/.test(level) && !/\n\s+at /.test(text);
+        const [, , caller = ""] = isPlain ? (new Error().stack ?? "").split("\n") : [];
+        write(level, caller ? `${text}\n${caller}` : text);
         original.apply(console, values);
       };
     }

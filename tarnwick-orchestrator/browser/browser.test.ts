@@ -103,15 +103,11 @@ test("a site is shown under a name of its own, stays signed in and reports its c
   expect(page.html).toContain("Grüße");
 
   const { frame, messages } = await runPage(page.html, headers.location ?? "");
-  expect(messages).toContainEqual(
-    expect.objectContaining({ kind: "console", payload: { level: "warn", text: 'careful {"a":1}' } }),
-  );
-  const errors = () =>
-    messages.flatMap(({ payload }) => (payload.level === "error" ? String(payload.text) : []));
+  const written = () => messages.flatMap(({ kind, payload }) => (kind === "console" ? [payload.text] : []));
   // With the file and line, which are the site's own.
-  await expect
-    .poll(errors)
-    .toEqual([expect.stringMatching(new RegExp(`dim\\n +at ${address}/\\S*:\\d+:\\d+`))]);
+  const placed = (text: string) =>
+    expect.stringMatching(new RegExp(`${text}\\n +at ${address}/\\S*:\\d+:\\d+`));
+  await expect.poll(written).toEqual([placed('careful {"a":1}'), placed("dim")]);
   const run = (origin: string, id: number) =>
     frame.window.dispatchEvent(
       new frame.window.MessageEvent("message", {

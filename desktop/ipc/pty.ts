@@ -95,8 +95,8 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
   );
 
   // Their devices close with this process, but programs of later terminals hold copies of them and may live on.
-  platform.app.on("before-quit", () => {
-    for (const terminal of terminals.values()) terminal.kill();
+  platform.app.on("before-quit", async () => {
+    await Promise.all([...terminals.values()].map((terminal) => terminal.kill()));
   });
 
   return {

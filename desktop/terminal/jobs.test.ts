@@ -128,6 +128,16 @@ it("ends what runs in a shell that waits for the rest of a key", async () => {
   await vi.waitFor(() => expect(sleeping().filter(({ command }) => command === sleep(8))).toEqual([]), OFTEN);
 });
 
+it("ends a server that takes a hangup for the wish that it reads its settings again", async () => {
+  const { terminal, enter } = await openShell("bash");
+  await enter("");
+  terminal.write(`sh -c 'trap : HUP; while :; do ${sleep(9)}; done'\r`);
+  const served = () => sleeping().filter(({ command }) => command === sleep(9));
+  await vi.waitFor(() => expect(served()).toHaveLength(1), OFTEN);
+  await terminal.kill();
+  expect(served()).toEqual([]);
+});
+
 it.each([
   ["bash", "zsh"],
   ["zsh", "bash"],

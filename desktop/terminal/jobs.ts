@@ -29,9 +29,7 @@ export async function readJobs(
   program: string,
   hasEntered: boolean,
 ): Promise<string[] | null> {
-  const fields = FIELDS.flatMap((field) => ["-o", `${field}=`]);
-  const listed = await ask("ps", "-A", "-ww", ...fields);
-  const all = listed?.split("\n").flatMap((line) => parseProcess(line) ?? []);
+  const all = await listProcesses();
   if (!all) return null;
   const top = all.find(({ id }) => id === shell);
   if (!top) return [];
@@ -40,6 +38,20 @@ export async function readJobs(
   const jobs = jobsOf(top, all, atWork);
   if (hasGivenWay(top, program)) return top.outlivesHangup ? jobs : [top.command, ...jobs];
   return jobs.length === 0 && atWork && editsLines(atWork) ? [atWork.command] : jobs;
+}
+
+/** The groups of all that a hangup should end. */
+export async function groupsOf(shell: number): Promise<number[]> {
+  const all = (await listProcesses()) ?? [];
+  const terminal = all.find(({ id }) => id === shell)?.terminal;
+  const ended = all.filter((one) => one.terminal === terminal && !one.outlivesHangup);
+  return [...new Set(ended.map(({ group }) => group))];
+}
+
+async function listProcesses(): Promise<Process[] | undefined> {
+  const fields = FIELDS.flatMap((field) => ["-o", `${field}=`]);
+  const listed = await ask("ps", "-A", "-ww", ...fields);
+  return listed?.split("\n").flatMap((line) => parseProcess(line) ?? []);
 }
 
 async function ask(program: string, ...args: string[]): Promise<string | null> {

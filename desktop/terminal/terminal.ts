@@ -1,9 +1,10 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../../system/childEnv.ts";
 import { startOnPty } from "../../system/ptyProgram.ts";
-import { readJobs } from "./jobs.ts";
+import { groupsOf, readJobs } from "./jobs.ts";
 import { createOutputPacer } from "./outputPacer.ts";
 import { assertCanStart, defaultShell } from "./program.ts";
 
@@ -13,7 +14,8 @@ export interface Terminal {
   size(): { cols: number; rows: number };
   write(data: string): void;
   resize(cols: number, rows: number): void;
-  kill(): void;
+  /** Resolves when all that it ran has ended. */
+  kill(): Promise<void>;
 }
 
 export interface TerminalReader {
@@ -24,6 +26,8 @@ export interface TerminalReader {
 }
 
 const HANGUP_MS = 500;
+const INSIST_MS = 1500;
+const LOOK_MS = 50;
 /** The library's types leave it out. */
 type Closable = ReturnType<typeof startOnPty> & { destroy(): void };
 
@@ -68,12 +72,37 @@ export function startTerminal(
       pty.write(data);
     },
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
-    kill() {
+    async kill() {
+      // Afterwards nothing tells any more what belonged together.
+      const groups = await groupsOf(pty.pid);
       ignoreFailure(() => pty.kill());
       // A shell in the middle of a key, as after Escape, hears that only with the next one.
       hangUp = setTimeout(() => ignoreFailure(() => (pty as Closable).destroy()), HANGUP_MS);
+      await endGroups(groups);
     },
   };
+}
+
+/** Servers may take a hangup for the wish that they read their settings again. */
+async function endGroups(groups: readonly number[]): Promise<void> {
+  const signal = (name: NodeJS.Signals | 0) => (group: number) => {
+    try {
+      return process.kill(-group, name);
+    } catch {
+      return false;
+    }
+  };
+  const since = performance.now();
+  for (const [name, at] of [
+    ["SIGTERM", HANGUP_MS],
+    ["SIGKILL", INSIST_MS],
+  ] as const) {
+    while (performance.now() - since < at) {
+      if (!groups.some(signal(0))) return;
+      await delay(LOOK_MS);
+    }
+    groups.forEach(signal(name));
+  }
 }
 
 /** A terminal may end at any moment, also between the UI's request and the call. */

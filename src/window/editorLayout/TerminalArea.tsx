@@ -73,6 +73,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
               icon="x"
               size={12}
               label="Close terminal"
+              onMouseDown={(event) => event.preventDefault()}
               onClick={() => void close(terminal.id).catch(showError)}
             />
           </div>

@@ -121,7 +121,13 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
         <span>{title}</span>
         {shortcut && active && <ShortcutKeys keys={shortcut} />}
       </button>
-      <IconButton icon="x" size={12} label="Close tab" onClick={close} />
+      <IconButton
+        icon="x"
+        size={12}
+        label="Close tab"
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={close}
+      />
     </div>
   );
 }

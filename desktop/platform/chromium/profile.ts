@@ -13,6 +13,8 @@ const OWN_PREFERENCES = {
   profile: { password_manager_enabled: false, password_manager_leak_detection: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A bubble over the window, which tells of a finished download by itself.
+  download_bubble: { partial_view_enabled: false },
   // Of the text that is marked.
   search: { suggest_enabled: false },
   payments: { can_make_payment_enabled: false },

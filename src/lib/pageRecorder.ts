@@ -25,6 +25,26 @@ function recordPage(
     if (window.parent === window.top)
       window.parent.postMessage({ __twdevtools: true, kind, t, payload }, "*");
   };
+  /** What the window gets at once; of all else it hears now and then, and of the newest only. */
+  const MOST_AT_ONCE = 50;
+  const MOST_KEPT = 500;
+  const TELL_MS = 100;
+  const later = window.setTimeout.bind(window);
+  let count = 0;
+  let untold: object[] = [];
+  const tellRest = () => {
+    count = 0;
+    if (untold.length > 0) report("records", { records: untold.slice(-MOST_KEPT) });
+    untold = [];
+  };
+  const isTooMuch = () => {
+    if (count === 0) later(tellRest, TELL_MS);
+    return ++count > MOST_AT_ONCE;
+  };
+  const record = (kind: string, payload: object, mayWait = isTooMuch(), t = Date.now()) => {
+    if (!mayWait) report(kind, payload, t);
+    else if (untold.push({ kind, t, payload }) > 2 * MOST_KEPT) untold = untold.slice(-MOST_KEPT);
+  };
   /** As the site's own addresses are, and the other way round. */
   const toSite = (url: string) => (url.startsWith(own) ? site + url.slice(own.length) : url);
   const toOwn = (url: string) => {
@@ -44,10 +64,10 @@ function recordPage(
     unplaced.add(tellOnce);
     toSources(trace).then(tellOnce, () => tellOnce());
   };
-  const write = (level: string, line: string) => {
+  const write = (level: string, line: string, mayWait = isTooMuch()) => {
     const at = Date.now();
-    const tell = (placed: string) => report("console", { level, text: placed }, at);
-    if (level === "error" || /\n\s+at /.test(line)) place(line, tell);
+    const tell = (placed: string) => record("console", { level, text: placed }, mayWait, at);
+    if (!mayWait && (level === "error" || /\n\s+at /.test(line))) place(line, tell);
     else tell(line.replaceAll(`${own}/`, `${site}/`));
   };
   /** With where it happened, as browsers write it. */
@@ -61,10 +81,12 @@ function recordPage(
       const original = console[level];
       console[level] = (...values: unknown[]) => {
         const text = toText(values);
+        // Tools that watch the browser get each line, and would be as busy as the page.
+        if (isTooMuch()) return write(level, text, true);
         // As browsers show it beside the line. An error says by itself where it was made.
         const isPlain = /^(warn|error)$/.test(level) && !/\n\s+at /.test(text);
         const [, , caller = ""] = isPlain ? (new Error().stack ?? "").split("\n") : [];
-        write(level, caller ? `${text}\n${caller}` : text);
+        write(level, caller ? `${text}\n${caller}` : text, false);
         original.apply(console, values);
       };
     }
@@ -77,7 +99,7 @@ function recordPage(
           const url = target.getAttribute("src") ?? target.getAttribute("href");
           if (!url) return;
           const failed = { method: "GET", status: 0, error: `<${target.localName}> can't be loaded` };
-          report("network", { ...failed, url: toSite(new URL(url, document.baseURI).href) });
+          record("network", { ...failed, url: toSite(new URL(url, document.baseURI).href) });
         }
       },
       true,
@@ -94,7 +116,7 @@ function recordPage(
       const request = new Request(target, init);
       const started = performance.now();
       const note = (more: object) =>
-        report("network", {
+        record("network", {
           method: request.method,
           url: toSite(request.url),
           ms: Math.round(performance.now() - started),
@@ -134,7 +156,7 @@ function recordPage(
       const started = performance.now();
       this.addEventListener("loadend", () => {
         const ms = Math.round(performance.now() - started);
-        report("network", { method, url: toSite(target), status: this.status, ms });
+        record("network", { method, url: toSite(target), status: this.status, ms });
       });
       Reflect.apply(originalOpen, this, [method, target, ...rest]);
     };
@@ -206,6 +228,7 @@ function recordPage(
     }
     window.addEventListener("pagehide", () => {
       for (const tell of unplaced) tell();
+      tellRest();
       report("leaving", {});
     });
     const onClick = (event: MouseEvent) => {

@@ -103,12 +103,14 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     const pages = [...document.querySelectorAll<HTMLElement>(`[${config.frameCommands.attribute}]`)];
     for (const page of pages) page.style.pointerEvents = "none";
     const turn = ({ clientX: x, clientY: y }: MouseEvent) => {
-      const isMeant = pages.some((page) => {
+      const turnedTo = pages.find((page) => {
         const { left, right, top, bottom } = page.getBoundingClientRect();
         return x > left && x < right && y > top && y < bottom;
       });
-      if (!isMeant || !dialog.open || dialog.matches(":hover, :modal")) return;
+      if (!turnedTo || !dialog.open || dialog.matches(":hover, :modal")) return;
       dialog.open = false;
+      // It gets the keys back after the answer, and for whatever it asks next.
+      turnedTo.focus();
       dialog.showModal();
     };
     window.addEventListener("click", turn, true);

@@ -23,14 +23,14 @@ it("tells agents of errors alone when there are any among the newest events", ()
   expect(browserContextText()).not.toContain("refused");
 });
 
-it("keeps the newest 500 events and hands each listener the list", () => {
-  let seen = 0;
-  const stop = onDevtoolsEvents((events) => {
-    seen = events.length;
-  });
-  for (let i = 0; i < 501; i++) log(`${i}`);
+it("keeps the newest 500 events and hands all of a moment to listeners at once", async () => {
+  const seen: number[] = [];
+  const stop = onDevtoolsEvents((events) => void seen.push(events.length));
+  for (let i = 0; i < 2501; i++) log(`${i}`);
+  await vi.waitFor(() => expect(seen.at(-1)).toBe(500));
+  expect(seen.length).toBeLessThan(5);
   stop();
-  expect([seen, getDevtoolsEvents()[0]]).toEqual([500, expect.objectContaining({ text: "1" })]);
+  expect(getDevtoolsEvents()[0]).toMatchObject({ text: "2001" });
 });
 
 it("begins with the page of the last time, without what may be secret", async () => {

@@ -23,20 +23,29 @@ export type DevtoolsEvent = ConsoleEvent | NetworkEvent;
 
 const KEPT_EVENTS = 500;
 
+/** A page may write thousands of lines in a moment, and the window must not draw each of them. */
+const TELL_MS = 50;
+
 let events: readonly DevtoolsEvent[] = [];
+let latest: DevtoolsEvent[] = [];
 const listeners = createListeners<readonly DevtoolsEvent[]>();
 
-function replaceEvents(next: readonly DevtoolsEvent[]): void {
-  events = next;
-  listeners.notify(next);
-}
-
 /** Oldest first. */
-export const getDevtoolsEvents = (): readonly DevtoolsEvent[] => events;
-export const pushDevtoolsEvent = (event: DevtoolsEvent): void =>
+export function getDevtoolsEvents(): readonly DevtoolsEvent[] {
   // An error comes later than it happened when its place had to be looked up.
-  replaceEvents([...events, event].sort((one, other) => one.t - other.t).slice(-KEPT_EVENTS));
-export const clearDevtoolsEvents = (): void => replaceEvents([]);
+  if (latest.length > 0)
+    events = [...events, ...latest].sort((one, other) => one.t - other.t).slice(-KEPT_EVENTS);
+  latest = [];
+  return events;
+}
+export function pushDevtoolsEvent(event: DevtoolsEvent): void {
+  if (latest.length === 0) setTimeout(() => listeners.notify(getDevtoolsEvents()), TELL_MS);
+  if (latest.push(event) > 2 * KEPT_EVENTS) latest = latest.slice(-KEPT_EVENTS);
+}
+export function clearDevtoolsEvents(): void {
+  events = latest = [];
+  listeners.notify(events);
+}
 export const onDevtoolsEvents = listeners.add;
 
 export function isErrorEvent(event: DevtoolsEvent): boolean {

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { standInAt } from "../../app/lostFocus.ts";
 import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
 import { isMac } from "../../lib/keyNames.ts";
-import { publishComposerCommand, requestNewAgent } from "../../services/buses.ts";
+import { requestNewAgent } from "../../services/buses.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane, turnToTerminal } from "./editorPanes.ts";
@@ -29,15 +29,16 @@ function closeActiveTab(): void {
   if (active) closeEditorTab(active);
 }
 
-/** Where the keys go on, by activity: the tree of files, the message of the next commit. */
+/** Where the keys go on, by activity: the tree of files, the message of the next commit, what an agent is told. */
 const SHOWN_VIEW = ".eside-view:not([hidden])";
 const FIRST_FIELD = `${SHOWN_VIEW} :is([role="tree"], .commit textarea)`;
+const AGENT_FIELD = ".apanel-body:not([hidden]) .composer textarea";
 /** What a view says that has none, as outside of a repository. */
 const NO_FIELD = `${SHOWN_VIEW} :is(.empty, .scm-none)`;
 const LONGEST_WAIT_MS = 5000;
 
 /** A view that opens for the first time takes a moment to come. What is typed meanwhile is meant for it, not for the code. */
-function openAndFocus(activity: EditorActivity): void {
+function openAndFocus(activity: EditorActivity, firstField = FIRST_FIELD): void {
   openActivity(activity);
   const since = performance.now();
   const waiting = new AbortController();
@@ -55,7 +56,7 @@ function openAndFocus(activity: EditorActivity): void {
   };
   const focus = () => {
     if (signal.aborted) return;
-    const field = document.querySelector<HTMLElement>(FIRST_FIELD);
+    const field = document.querySelector<HTMLElement>(firstField);
     const hasNone = document.querySelector(NO_FIELD) !== null;
     // It takes no text while a commit is being made.
     const isComing = field?.matches(":disabled") ?? (!hasNone && performance.now() - since < LONGEST_WAIT_MS);
@@ -96,10 +97,7 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
         "shift+e": !isInThread(event) && (() => openAndFocus("explorer")),
         "shift+g": () => openAndFocus("scm"),
         "shift+f": () => openActivity("search"),
-        i: () => {
-          openActivity("agent");
-          publishComposerCommand({ type: "focus" });
-        },
+        i: () => openAndFocus("agent", AGENT_FIELD),
         "shift+b": () => showPreview(),
       };
       const action = actions[keys];

@@ -135,6 +135,12 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     listener.shown(address, title, slot);
   };
 
+  const recordOf = (sent: { kind?: unknown; t?: unknown; payload?: unknown } | null) => {
+    const payload = (sent?.payload ?? {}) as Record<string, unknown>;
+    const event = readEvent(sent?.kind, Number(sent?.t) || Date.now(), payload);
+    if (event) listener.recorded(event);
+  };
+
   const receive = ({ source, origin, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
@@ -153,10 +159,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       const call = calls.get(Number(payload.id));
       if (payload.error === undefined) call?.resolve(payload.value);
       else call?.reject(new Error(textOf(payload.error)));
-    } else {
-      const event = readEvent(data.kind, Number(data.t) || Date.now(), payload);
-      if (event) listener.recorded(event);
-    }
+    } else for (const record of Array.isArray(payload.records) ? payload.records : [data]) recordOf(record);
   };
   window.addEventListener("message", receive);
   document.addEventListener("focusin", noteKeys);

@@ -12,6 +12,34 @@ interface RenameController {
   run(): Promise<unknown>;
 }
 
+/** The box takes the keys only a moment after it was asked for. What is typed until then begins the new name. */
+function keepNameFor(naming: Promise<unknown>): void {
+  const waiting = new AbortController();
+  const options = { capture: true, signal: waiting.signal };
+  let name = "";
+  const keep = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey } = event;
+    // All of the old name is marked anyway.
+    const isAll = (ctrlKey || metaKey) && key.toLowerCase() === "a";
+    if (!isAll && (ctrlKey || metaKey || event.altKey)) return;
+    if (key === "Backspace") name = name.slice(0, -1);
+    else if ([...key].length !== 1) return;
+    else if (!isAll) name += key;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const give = ({ target }: FocusEvent) => {
+    waiting.abort();
+    if (!name || !(target instanceof HTMLInputElement)) return;
+    // It marks the old name right after this.
+    queueMicrotask(() => document.execCommand("insertText", false, name));
+  };
+  window.addEventListener("keydown", keep, options);
+  window.addEventListener("focusin", give, options);
+  const end = () => waiting.abort();
+  naming.then(end, end);
+}
+
 /** By the text that has an open box: lets the others in. */
 const held = new WeakMap<editor.ITextModel, () => Promise<void>>();
 
@@ -24,6 +52,7 @@ export function holdTextWhileNaming({ editor }: CodeEditor): void {
     const run = box.run.bind(box);
     box.run = async () => {
       const naming = run();
+      keepNameFor(naming);
       const model = widget.getModel();
       const document = model && documentOfModel(model);
       if (!document) return naming;

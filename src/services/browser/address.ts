@@ -12,7 +12,10 @@ import { reachableUrl } from "../remote/pages.ts";
 export const BROWSER_HOME = "http://localhost:3000";
 
 let current: string | null = null;
-/** Whoever starts the application again goes on with the same one under development. */
+/**
+ * Whoever starts the application again goes on with the same one under development. Written in good order only: a page
+ * that has held up the whole window must not do so again.
+ */
 const lastPage = createLocalStore<string>({
   key: "tw.browser.lastPage",
   read: (stored) => (typeof stored === "string" ? stored : BROWSER_HOME),
@@ -23,10 +26,12 @@ export const getShownBrowserUrl = (): string | null => current;
 export const getBrowserUrl = (): string => current ?? lastPage.get();
 export function setBrowserUrl(url: string): void {
   current = url;
-  // What comes after the path may be a secret, as after a sign-in.
-  const { protocol, origin, pathname } = URL.parse(url) ?? {};
-  if (protocol?.startsWith("http")) lastPage.set(`${origin}${pathname}`);
 }
+globalThis.window?.addEventListener("pagehide", () => {
+  // What comes after the path may be a secret, as after a sign-in.
+  const { protocol, origin, pathname } = URL.parse(current ?? "") ?? {};
+  if (protocol?.startsWith("http")) lastPage.set(`${origin}${pathname}`);
+});
 
 const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);
 

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import { setBrowserUrl } from "./address.ts";
 import { browserContextText } from "./context.ts";
@@ -35,6 +36,7 @@ it("keeps the newest 500 events and hands all of a moment to listeners at once",
 
 it("begins with the page of the last time, without what may be secret", async () => {
   setBrowserUrl("http://localhost:5173/lamps?token=1#far");
+  window.dispatchEvent(new Event("pagehide"));
   vi.resetModules();
   const { getBrowserUrl, getShownBrowserUrl } = await import("./address.ts");
   expect([getBrowserUrl(), getShownBrowserUrl()]).toEqual(["http://localhost:5173/lamps", null]);

@@ -468,10 +468,10 @@ it("says why a text can't be formatted, and why a name can't be changed", async 
 it("takes a new name to its end while others write to the file", async () => {
   const lamp = await openNew("wick.ts", "const wick = 1;\nconsole.log(wick);\n");
   for (const _word of ["const", "wick"]) await keys("Control", "ArrowRight");
+  // The box comes a moment later.
   await keys("F2");
-  await app.page.waitForSelector(".rename-box input:focus");
-  await keys("Control", "a");
   await type("fla");
+  await app.page.waitForSelector(".rename-box input:focus");
   await writeFile(lamp, "// Theirs.\nconst wick = 1;\nconsole.log(wick);\n");
   await writeFile(path.join(project, "new.txt"), "");
   // By then the window has heard of both.

@@ -350,6 +350,18 @@ it("writes with Vim's keys into the line that they make", async () => {
   await type("ggOtop");
   await keys("Escape");
   await soon(() => readFile(file, "utf8")).toBe("top\nfirst\nsecond\nthree\n");
+  // Whoever opens a file types on at once.
+  const next = path.join(project, "refrain.txt");
+  await writeFile(next, "one two\n");
+  await keys("Control", "p");
+  await type("refrain");
+  await app.page.waitForSelector(".palette-row ::-p-text(refrain.txt)");
+  await keys("Enter");
+  await type("wcwnew idea");
+  await keys("Escape");
+  await soon(() => readFile(next, "utf8")).toBe("one new idea\n");
+  await keys("Control", "w");
+  await rm(next);
   await toggleVim();
   await keys("Control", "w");
   await rm(file);

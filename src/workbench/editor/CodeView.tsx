@@ -12,7 +12,7 @@ import { onEditorSettingsChange } from "../../services/settings/editorSettings.t
 import { installLanguageServices } from "../language/index.ts";
 import { type OpenFile, setOpener } from "../language/openers.ts";
 import { followServerProblems } from "../language/serverProblems.ts";
-import { dropEarlyKeys, typeEarlyKeys } from "./earlyKeys.ts";
+import { dropEarlyKeys, enterText } from "./earlyKeys.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import { isStillWanted, type LineReveal } from "./lineReveal.ts";
@@ -124,10 +124,9 @@ export function CodeView(props: CodeViewProps) {
       widget.revealLineInCenter(line, AT_ONCE);
     };
     go();
-    if (isStillWanted(reveal) || container.current?.closest(":focus")) {
-      typeEarlyKeys(widget);
-      widget.focus();
-    } else dropEarlyKeys();
+    if (isStillWanted(reveal) || container.current?.closest(":focus"))
+      void enterText(widget).catch(showError);
+    else dropEarlyKeys();
     // Somebody else may have written the file since it was last in view, and the line is one of theirs.
     const { model } = document;
     const known = model.getVersionId();

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
-import { keepEarlyKey, keepEarlyPaste, typeEarlyKeys } from "./earlyKeys.ts";
+import { enterText, keepEarlyKey, keepEarlyPaste } from "./earlyKeys.ts";
 
 test("keys pressed before a text is there do what they would have done in it", async () => {
   const { editor } = await loadTestCodeEditor();
@@ -19,6 +19,6 @@ test("keys pressed before a text is there do what they would have done in it", a
   keepEarlyPaste({ clipboardData, preventDefault() {} });
   press("ArrowLeft", false, true);
   press("p");
-  typeEarlyKeys(widget);
+  await enterText(widget);
   expect(model.getValue()).toBe("light();\ndark();//\n    xone\ntwp\non;\n");
 });

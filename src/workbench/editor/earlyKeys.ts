@@ -2,6 +2,7 @@
 import type { editor } from "monaco-editor";
 import { awaitSuccessor } from "../../app/lostFocus.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
+import { vimKeysOf } from "./vimKeys.ts";
 
 /** Letters and pasted texts, and the widget's commands. */
 let waiting: { command: string; text?: string }[] = [];
@@ -30,12 +31,32 @@ const MOVES: Record<string, string> = {
   "Control+End": "cursorBottom",
 };
 
+/** As Vim names them. */
+const VIM_KEYS: Record<string, string> = {
+  Enter: "<CR>",
+  " ": "<Space>",
+  Escape: "<Esc>",
+  Backspace: "<BS>",
+  Delete: "<Del>",
+  ArrowUp: "<Up>",
+  ArrowDown: "<Down>",
+  ArrowLeft: "<Left>",
+  ArrowRight: "<Right>",
+};
+
 /** A key of the text, or one that moves in it. */
 export function keepEarlyKey(
   event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "preventDefault">,
 ): void {
   const { key, ctrlKey, shiftKey } = event;
-  if (event.metaKey || event.altKey || isVimMode()) return;
+  if (event.metaKey || event.altKey) return;
+  if (isVimMode()) {
+    const vimKey = VIM_KEYS[key] ?? ([...key].length === 1 ? key : undefined);
+    if (!vimKey || ctrlKey) return;
+    waiting.push({ command: "vim", text: vimKey });
+    event.preventDefault();
+    return;
+  }
   const name = ctrlKey ? `Control+${key}` : key;
   const move = MOVES[name];
   const command = move ? `${move}${shiftKey ? "Select" : ""}` : COMMANDS[shiftKey ? `Shift+${name}` : name];
@@ -69,8 +90,13 @@ export function dropEarlyKeys(): void {
   isMaking = false;
 }
 
-export function typeEarlyKeys(widget: editor.ICodeEditor): void {
+/** Gives the widget what waits for it, and then the focus. */
+export async function enterText(widget: editor.ICodeEditor): Promise<void> {
+  const vim = isVimMode() ? await vimKeysOf(widget) : undefined;
   const keys = waiting;
   dropEarlyKeys();
-  for (const { command, text } of keys) widget.trigger("keyboard", command, { text });
+  for (const { command, text = "" } of keys)
+    if (command === "vim") vim?.press(text);
+    else widget.trigger("keyboard", command, { text });
+  widget.focus();
 }

@@ -715,6 +715,27 @@ it("gives the keys back to a page's field after the palette and the page's own q
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("gives the keys to a page whose question was answered, as it may ask the next one", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/`);
+  await fillIn(page, ".composer textarea", "half a goal");
+  await frame?.evaluate(() => {
+    setTimeout(() => {
+      confirm("Delete it?");
+      alert("Deleted");
+    });
+  });
+  await page.waitForSelector('aria/Cancel[role="button"]');
+  await pressNamed(page, "OK");
+  await page.waitForSelector('aria/Stop Its Questions[role="button"]');
+  await pressNamed(page, "OK");
+  await page.waitForSelector('aria/Stop Its Questions[role="button"]', { hidden: true });
+  expect(await page.evaluate(() => document.activeElement?.className)).toBe("browser-frame");
+  expect(await page.$eval(".composer textarea", (field) => field.value)).toBe("half a goal");
+  await fillIn(page, ".composer textarea", "");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("gives the keys back to a page's field when its tab is chosen again", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);

@@ -76,6 +76,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
       buttons,
       // What the browser asks comes from the user's own press.
       ofPage: kind !== "resend",
+      isLastApart: before !== undefined,
       ...(kind === "prompt" && { field: value }),
     }).finally(() => {
       isAsking = false;

@@ -18,7 +18,8 @@ export function createMessageDialog(
       "button",
       {
         type: "button",
-        className: index === 0 ? "primary" : "",
+        className:
+          index === 0 ? "primary" : spec.isLastApart && index === spec.buttons.length - 1 ? "apart" : "",
         autofocus: index === 0 && !hasField,
         onclick: () => press(index),
       },

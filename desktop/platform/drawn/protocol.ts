@@ -34,6 +34,8 @@ export interface MessageSpec {
   isError: boolean;
   /** A web page asks. It may keep its own user waiting, but takes the keys from nobody who types elsewhere. */
   ofPage?: boolean;
+  /** The last button stands away from the others, where nobody presses it by habit. */
+  isLastApart?: boolean;
 }
 
 export interface FilesSpec {

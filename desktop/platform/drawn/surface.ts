@@ -35,7 +35,7 @@ export interface Surface {
   message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
   /** As `message`, with a field if there is a text for it. */
   question(
-    options: Parameters<Dialogs["message"]>[1] & Pick<MessageSpec, "field" | "ofPage">,
+    options: Parameters<Dialogs["message"]>[1] & Pick<MessageSpec, "field" | "ofPage" | "isLastApart">,
   ): Promise<Answer>;
   open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
   save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;

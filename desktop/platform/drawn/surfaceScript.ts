@@ -114,10 +114,17 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       dialog.showModal();
     };
     window.addEventListener("click", turn, true);
+    // Whoever answers has turned to the page: its next question takes the keys.
+    let isAnswered = false;
+    for (const way of ["click", "keydown"])
+      dialog.addEventListener(way, () => {
+        isAnswered = true;
+      });
     dialog.addEventListener("close", () => {
       window.removeEventListener("click", turn, true);
       for (const page of pages) page.style.pointerEvents = "";
-      if (document.activeElement === document.body) typing.focus();
+      if (isAnswered) pages.find((page) => page.checkVisibility())?.focus();
+      else if (document.activeElement === document.body) typing.focus();
     });
   };
 
@@ -148,6 +155,8 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   // Keys for this layer are not the page's, not even on their way down to it.
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
+    // The browser would break off the page that is just loading, and leave the window empty.
+    if (event.key === "Escape" && document.readyState !== "complete") event.preventDefault();
     const inDialog = !menus.isOpen() && root.querySelector("dialog:modal") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
     // The page keeps the browser from acting on the keys that reach it.

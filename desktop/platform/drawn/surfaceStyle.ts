@@ -51,6 +51,7 @@ dialog::backdrop { background: rgb(0 0 0 / 35%); }
 h1 { margin: 0 0 8px; font-size: 15px; font-weight: 600; overflow-wrap: anywhere; }
 p { margin: 0; color: var(--s-muted); white-space: pre-wrap; overflow-wrap: anywhere; }
 footer { display: flex; align-items: center; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 16px; }
+footer > .apart { order: -1; margin-right: auto; }
 button {
   min-height: 30px; padding: 0 14px; border: 1px solid var(--s-border); border-radius: 7px;
   background: var(--s-field); color: inherit; font: inherit;

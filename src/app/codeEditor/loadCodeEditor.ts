@@ -13,7 +13,6 @@ import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
-import { offerNoWordsAsMembers } from "./wordsAsMembers.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
 
@@ -40,7 +39,6 @@ function setUp(editor: CodeEditor): CodeEditor {
   keepTypedWords(editor);
   indentTyped(editor);
   commentTags(editor);
-  offerNoWordsAsMembers(editor);
   describeLanguages(editor);
   const defineThemes = () => {
     takePalette(editor);

@@ -23,8 +23,9 @@ function keepNameFor(naming: Promise<unknown>): void {
     const isAll = (ctrlKey || metaKey) && key.toLowerCase() === "a";
     if (!isAll && (ctrlKey || metaKey || event.altKey)) return;
     if (key === "Backspace") name = name.slice(0, -1);
-    else if ([...key].length !== 1) return;
-    else if (!isAll) name += key;
+    else if ([...key].length === 1 && !isAll) name += key;
+    // In the code it would begin a new line. The box stays open for it.
+    else if (!isAll && key !== "Enter") return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };

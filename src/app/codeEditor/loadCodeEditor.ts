@@ -13,6 +13,7 @@ import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
+import { offerNoWordsAsMembers } from "./wordsAsMembers.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
 
@@ -39,6 +40,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   keepTypedWords(editor);
   indentTyped(editor);
   commentTags(editor);
+  offerNoWordsAsMembers(editor);
   describeLanguages(editor);
   const defineThemes = () => {
     takePalette(editor);

@@ -2,13 +2,31 @@ import { expect, test, vi } from "vitest";
 import { createPageQuestions, type PageQuestion } from "./pageDialogs.ts";
 
 const question: PageQuestion = { kind: "confirm", message: "Sell it?", value: "" };
+const at = (pageNow: () => object | undefined, isLeaving = () => false) => ({ pageNow, isLeaving });
 
 test("what a page sends instead of a question keeps nobody from asking", async () => {
   const { ask } = createPageQuestions(async () => ({ button: 0, text: "" }));
   const page = {};
-  const broken = [ask("a", null as never, () => page), ask("a", {} as never, () => page)];
+  const broken = [
+    ask(
+      "a",
+      null as never,
+      at(() => page),
+    ),
+    ask(
+      "a",
+      {} as never,
+      at(() => page),
+    ),
+  ];
   expect((await Promise.allSettled(broken)).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
-  expect(await ask("a", question, () => page)).toBe(true);
+  expect(
+    await ask(
+      "a",
+      question,
+      at(() => page),
+    ),
+  ).toBe(true);
 });
 
 test("a page asks until it is told to stop, and nothing once it has gone", async () => {
@@ -18,12 +36,34 @@ test("a page asks until it is told to stop, and nothing once it has gone", async
   }));
   const { ask } = createPageQuestions(show);
   const page = {};
-  expect(await ask("a", question, () => page)).toBe(false);
-  expect(await ask("a", question, () => page)).toBe(false);
-  expect(await ask("a", { ...question, kind: "prompt" }, () => page)).toBe(null);
+  expect(
+    await ask(
+      "a",
+      question,
+      at(() => page),
+    ),
+  ).toBe(false);
+  expect(
+    await ask(
+      "a",
+      question,
+      at(() => page),
+    ),
+  ).toBe(false);
+  expect(
+    await ask(
+      "a",
+      { ...question, kind: "prompt" },
+      at(() => page),
+    ),
+  ).toBe(null);
   expect(show.mock.calls.map(([{ buttons }]) => buttons.length)).toEqual([2, 3]);
   let shown: object = {};
-  const late = ask("b", question, () => shown);
+  const late = ask(
+    "b",
+    question,
+    at(() => shown),
+  );
   shown = {};
   expect(await late).toBe(false);
   expect(show).toHaveBeenCalledTimes(2);
@@ -34,15 +74,51 @@ test("only a question that the user sees keeps its page waiting", async () => {
   const show = vi.fn(() => answer.promise);
   const { ask, isAsking } = createPageQuestions(show);
   const page = {};
-  const seen = ask("a", question, () => page);
+  const seen = ask(
+    "a",
+    question,
+    at(() => page),
+  );
   await vi.waitFor(() => expect(show).toHaveBeenCalled());
   expect(isAsking()).toBe(true);
   answer.resolve({ button: 0, text: "" });
   await seen;
   show.mockResolvedValue({ button: 2, text: "" });
-  await ask("a", question, () => page);
-  const silenced = ask("a", question, () => page);
+  await ask(
+    "a",
+    question,
+    at(() => page),
+  );
+  const silenced = ask(
+    "a",
+    question,
+    at(() => page),
+  );
   expect(isAsking()).toBe(false);
   await silenced;
   expect(show).toHaveBeenCalledTimes(2);
+});
+
+test.each(["closed", "led elsewhere"])("an open question goes with its page when that is %s", async (way) => {
+  const show = vi.fn(
+    (_options: unknown, signal?: AbortSignal) =>
+      new Promise<{ button: number; text: string }>((resolve) =>
+        signal?.addEventListener("abort", () => resolve({ button: -1, text: "" })),
+      ),
+  );
+  const { ask } = createPageQuestions(show);
+  let shown: object | undefined = {};
+  let isLeaving = false;
+  const state = at(
+    () => shown,
+    () => isLeaving,
+  );
+  const asked = ask("a", question, state);
+  await vi.waitFor(() => expect(show).toHaveBeenCalled());
+  if (way === "closed") shown = undefined;
+  else isLeaving = true;
+  expect(await asked).toBe(false);
+  // Nor does it ask anything more on its way out.
+  expect(await ask("a", question, state)).toBe(false);
+  expect(show).toHaveBeenCalledTimes(1);
 });

@@ -48,49 +48,73 @@ export const PAGE_DIALOGS = `(${askByWindow})(${JSON.stringify(BLOCKING_PATH)});
 
 const LONGEST_MESSAGE = 2000;
 const STOP = "Stop Its Questions";
+/** A page that waits for its answer stands still and tells of nothing. */
+const LOOK_MS = 300;
+
+interface PageState {
+  /** The page in whose place the question is asked. */
+  pageNow(): object | undefined;
+  /** It is about to give way to another one. */
+  isLeaving(): boolean;
+}
 
 export interface PageQuestions {
-  /** One after another. `pageNow` answers the page in whose place the question is asked. */
-  ask(host: string, question: PageQuestion, pageNow: () => object | undefined): Promise<unknown>;
+  /** One after another. */
+  ask(host: string, question: PageQuestion, state: PageState): Promise<unknown>;
   /** The user has still to answer, and the page stands still until then. */
   isAsking(): boolean;
 }
 
 export function createPageQuestions(show: Surface["question"]): PageQuestions {
   /** Pages that have asked before, and whether the user has had enough of them. */
-  const known = new WeakMap<object, { isSilenced: boolean }>();
+  const known = new WeakMap<object, { isSilenced: boolean; isLeft: boolean }>();
   let last: Promise<unknown> = Promise.resolve();
   let isAsking = false;
 
-  async function put(host: string, { kind, message, value }: PageQuestion, page: object | undefined) {
+  async function put(
+    host: string,
+    { kind, message, value }: PageQuestion,
+    page: object | undefined,
+    { pageNow, isLeaving }: PageState,
+  ) {
     const before = page && known.get(page);
-    if (!page || before?.isSilenced) return kind === "prompt" ? null : false;
+    if (!page || before?.isSilenced || (before?.isLeft && isLeaving()))
+      return kind === "prompt" ? null : false;
+    // It may also ask on its own way out.
+    const wasLeaving = isLeaving();
+    const hasGone = () => pageNow() !== page || (!wasLeaving && isLeaving());
     const title = kind === "resend" ? `Send the form to ${host} again?` : `${host} says`;
     const buttons = ["OK", ...(kind === "alert" ? [] : ["Cancel"]), ...(before ? [STOP] : [])];
     const detail = clip(message, LONGEST_MESSAGE);
     isAsking = true;
-    const { button, text } = await show({
-      title,
-      message: title,
-      detail,
-      buttons,
-      // What the browser asks comes from the user's own press.
-      ofPage: kind !== "resend",
-      isLastApart: before !== undefined,
-      ...(kind === "prompt" && { field: value }),
-    }).finally(() => {
+    const left = new AbortController();
+    const looking = setInterval(() => hasGone() && left.abort(), LOOK_MS);
+    const { button, text } = await show(
+      {
+        title,
+        message: title,
+        detail,
+        buttons,
+        // What the browser asks comes from the user's own press.
+        ofPage: kind !== "resend",
+        isLastApart: before !== undefined,
+        ...(kind === "prompt" && { field: value }),
+      },
+      left.signal,
+    ).finally(() => {
+      clearInterval(looking);
       isAsking = false;
     });
-    known.set(page, { isSilenced: buttons[button] === STOP });
+    known.set(page, { isSilenced: buttons[button] === STOP, isLeft: left.signal.aborted });
     if (kind === "prompt") return button === 0 ? text : null;
     return button === 0;
   }
 
   return {
-    ask(host, question, pageNow) {
-      const page = pageNow();
+    ask(host, question, state) {
+      const page = state.pageNow();
       // Whoever has left meanwhile asks nothing any more.
-      const answer = last.then(() => put(host, question, pageNow() === page ? page : undefined));
+      const answer = last.then(() => put(host, question, state.pageNow() === page ? page : undefined, state));
       // A page can send anything, and what can't be shown must not keep others from asking.
       last = answer.catch(() => {});
       return answer;

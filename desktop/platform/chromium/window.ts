@@ -213,15 +213,17 @@ export function createChromiumWindow(
       if (!pages?.isRepeating(frameId)) return true;
       const message = "What it did before, such as an order, may then happen twice.";
       const question = { kind: "resend", message, value: "" } as const;
-      const yes = await questions.ask(host, question, () => pages.pageOf(frameId));
+      const state = { pageNow: () => pages.pageOf(frameId), isLeaving: () => false };
+      const yes = await questions.ask(host, question, state);
       if (!yes) frameStayed(frameId);
       return yes === true;
     },
     askFor(frameId, host, question) {
       const pages = connected?.pages;
-      return questions.ask(host, question, () =>
-        pages?.isAt(frameId, host) ? pages.pageOf(frameId) : undefined,
-      );
+      return questions.ask(host, question, {
+        pageNow: () => (pages?.isAt(frameId, host) ? pages.pageOf(frameId) : undefined),
+        isLeaving: () => pages?.isLeaving(frameId) ?? false,
+      });
     },
   };
 

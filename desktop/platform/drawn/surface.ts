@@ -36,6 +36,8 @@ export interface Surface {
   /** As `message`, with a field if there is a text for it. */
   question(
     options: Parameters<Dialogs["message"]>[1] & Pick<MessageSpec, "field" | "ofPage" | "isLastApart">,
+    /** Whoever asks has gone. */
+    signal?: AbortSignal,
   ): Promise<Answer>;
   open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
   save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;
@@ -96,7 +98,11 @@ export function createSurface(actions: {
     if (!error) return list(id, dialog, folder, hidden);
     tell({ type: "folder", id, listing: { path: dialog.folder, parent: null, entries: [], error } });
   }
-  function ask(spec: DialogSpec, listOptions = { foldersOnly: false, extensions: [] as string[] }) {
+  function ask(
+    spec: DialogSpec,
+    listOptions = { foldersOnly: false, extensions: [] as string[] },
+    signal?: AbortSignal,
+  ) {
     return new Promise<Answer & { paths: string[] }>((resolve) => {
       const id = ++lastId;
       const finish: OpenDialog["finish"] = (answer) => {
@@ -106,6 +112,7 @@ export function createSurface(actions: {
       };
       const dialog = { spec, listOptions, folder: lastFolder, finish };
       dialogs.set(id, dialog);
+      signal?.addEventListener("abort", () => finish({}));
       show(id, dialog);
     });
   }
@@ -152,8 +159,8 @@ export function createSurface(actions: {
   const filterName = (filter: { name: string; extensions: string[] } | undefined) =>
     filter ? `${filter.name} (${filter.extensions.map((extension) => `*.${extension}`).join(", ")})` : "";
 
-  const question: Surface["question"] = ({ detail = "", kind, ...options }) =>
-    ask({ ...options, kind: "message", detail, isError: kind === "error" });
+  const question: Surface["question"] = ({ detail = "", kind, ...options }, signal) =>
+    ask({ ...options, kind: "message", detail, isError: kind === "error" }, undefined, signal);
 
   return {
     async connect(session, { toOpenPage } = { toOpenPage: false }) {

@@ -45,6 +45,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   const contextMenu = parts.createContextMenu(layer, menus, config.frameCommands);
   let hasBar = false;
   let isReady = false;
+  const shown = new Map<number, HTMLDialogElement>();
   const dialogs = new Map<number, FilesDialog>();
 
   const attach = () => {
@@ -77,7 +78,9 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       dialog = files.dialog;
     }
     menus.close();
+    shown.set(id, dialog);
     dialog.addEventListener("close", () => {
+      shown.delete(id);
       dialogs.delete(id);
       dialog.remove();
       // The browser gives the focus to what had it before, which may be a page that waits for an answer.
@@ -149,7 +152,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     } else if (message.type === "dialog") showDialog(message.id, message.spec);
     else if (message.type === "folder") dialogs.get(message.id)?.show(message.listing);
     else if (message.type === "exists") dialogs.get(message.id)?.exists(message.name);
-    else dialogs.get(message.id)?.dialog.close();
+    else shown.get(message.id)?.close();
   };
 
   // Keys for this layer are not the page's, not even on their way down to it.

@@ -22,27 +22,45 @@ const NO_SYMBOL_LANGUAGES = ["markdown", "json", "plaintext", "yaml", "toml"];
 export const hasSymbols = (language: string): boolean => !NO_SYMBOL_LANGUAGES.includes(language);
 
 const NAME = String.raw`([A-Za-z_][\w$]*)`;
-const rule = (kind: SymbolKind, source: string) => ({ kind, pattern: new RegExp(`^${source}`) });
+const rule = (kind: SymbolKind, source: string, indent = "\\s*") => ({
+  kind,
+  pattern: new RegExp(`^${indent}${source}`),
+});
 /** The first that fits a line decides. */
 const RULES = [
-  rule("function", String.raw`(?:export\s+)?(?:pub\s+)?(?:async\s+)?(?:fn|function|def)\s+${NAME}\s*[(<]`),
+  rule(
+    "function",
+    String.raw`(?:export\s+)?(?:pub\s+)?(?:async\s+)?(?:fn|function|def|func|fun)\s+(?:\([^)]*\)\s*)?${NAME}\s*[(<]`,
+  ),
   rule("class", String.raw`(?:export\s+)?(?:pub\s+)?(?:class|struct|enum)\s+${NAME}`),
   rule("interface", String.raw`(?:export\s+)?(?:pub\s+)?(?:interface|trait)\s+${NAME}`),
   rule("type", String.raw`(?:export\s+)?(?:pub\s+)?type\s+${NAME}`),
   rule("const", String.raw`(?:export\s+)?const\s+${NAME}\s*=\s*(?:async\s*)?\(`),
+  rule("method", String.raw`(?:public|private|protected|internal|static|override)\s[^=;(]*?${NAME}\s*\(`),
 ];
+/** In C no word tells a function: it begins its line, and a semicolon ends one that is only declared. */
+const C_RULES = [
+  rule("function", String.raw`(?:[A-Za-z_][^=;(]*[\s*&:])?${NAME}\s*\([^;{]*(?:\{.*)?$`, ""),
+  rule("const", String.raw`#\s*define\s+${NAME}`),
+  ...RULES,
+];
+const RULES_OF: Record<string, typeof RULES> = {
+  c: C_RULES,
+  cpp: C_RULES,
+  shell: [rule("function", String.raw`function\s+${NAME}`), rule("function", String.raw`${NAME}\s*\(\s*\)`)],
+};
 const METHOD = new RegExp(String.raw`^${NAME}\s*\([^)]*\)\s*\{`);
 const CLASS_LINE = /class\s+[A-Za-z_]/;
 
 export function extractSymbols({ path, content }: SourceFile): SymbolEntry[] {
-  if (!hasSymbols(languageForPath(path))) return [];
+  const language = languageForPath(path);
+  if (!hasSymbols(language)) return [];
+  const rules = RULES_OF[language] ?? RULES;
   const lines = content.split("\n");
   return lines.flatMap((line, index) => {
     const signature = line.trim();
     const found =
-      RULES.map(({ kind, pattern }) => ({ kind, name: pattern.exec(signature)?.[1] })).find(
-        ({ name }) => name,
-      ) ??
+      rules.map(({ kind, pattern }) => ({ kind, name: pattern.exec(line)?.[1] })).find(({ name }) => name) ??
       (CLASS_LINE.test(lines[index - 1] ?? "")
         ? { kind: "method" as const, name: METHOD.exec(signature)?.[1] }
         : undefined);

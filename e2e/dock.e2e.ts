@@ -938,6 +938,21 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await expect.poll(() => closed?.evaluate((element) => element.isConnected)).toBe(false);
 });
 
+/** Its timer may run late. Pressed before, a button would still get an answer from the page. */
+async function computeForever(frame: Frame | null | undefined) {
+  await frame?.evaluate(() => {
+    setTimeout(() => {
+      document.title = "stuck";
+      for (;;);
+    });
+  });
+  const isAnswering = async () => {
+    const answer = frame?.evaluate(() => true).catch(() => false);
+    return answerWithin(200, Promise.resolve(answer), false);
+  };
+  await expect.poll(isAnswering).toBe(false);
+}
+
 it("closes a page that guards its text and is stuck", async () => {
   const { page } = app;
   // A new tab begins with the last page, which asks as well before it goes.
@@ -953,11 +968,7 @@ it("closes a page that guards its text and is stuck", async () => {
   page.off("dialog", letGo);
   await enterPage();
   await page.keyboard.type("Brighter");
-  await found()?.evaluate(() => {
-    setTimeout(() => {
-      for (;;);
-    });
-  });
+  await computeForever(found());
   await pressElement(page, `${shown} [aria-label="Close browser"]`);
   await pressNamed(page, "Close Anyway");
   await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
@@ -968,20 +979,13 @@ it("loads pages again after one that computes without end", async () => {
   const address = `http://localhost:${portOf(site)}/`;
   const other = await openInTab(address);
   const frame = await openInTab(address);
-  const compute = () =>
-    frame?.evaluate(() => {
-      setTimeout(() => {
-        document.title = "stuck";
-        for (;;);
-      });
-    });
-  await compute();
+  await computeForever(frame);
   await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
   await expect.poll(() => frame?.title()).not.toBe("stuck");
   await frame?.waitForSelector("h1");
   expect(await other?.evaluate(() => 1)).toBe(1);
   // It goes on without its page.
-  await compute();
+  await computeForever(frame);
   await closeTab(await page.$(".dock-tab.is-active button"));
   expect(await other?.evaluate(() => 1)).toBe(1);
 });
@@ -995,11 +999,7 @@ it("lets an application go on while one on another port computes without end", a
   await new Promise<void>((resolve) => neighbour.listen(0, "127.0.0.1", resolve));
   const other = await openInTab(`http://localhost:${portOf(neighbour)}/`);
   const frame = await openInTab(`http://localhost:${portOf(site)}/`);
-  await frame?.evaluate(() => {
-    setTimeout(() => {
-      for (;;);
-    });
-  });
+  await computeForever(frame);
   const answer = other?.evaluate(() => "I go on") ?? Promise.resolve("");
   expect(await answerWithin(5000, answer, "")).toBe("I go on");
   // Whoever goes there before the reload has given up on the page stays there.

@@ -2,31 +2,14 @@ import { expect, test, vi } from "vitest";
 import { createPageQuestions, type PageQuestion } from "./pageDialogs.ts";
 
 const question: PageQuestion = { kind: "confirm", message: "Sell it?", value: "" };
-const at = (pageNow: () => object | undefined, isLeaving = () => false) => ({ pageNow, isLeaving });
+const stays = (page: object) => ({ pageNow: () => page, isLeaving: () => false });
 
 test("what a page sends instead of a question keeps nobody from asking", async () => {
   const { ask } = createPageQuestions(async () => ({ button: 0, text: "" }));
   const page = {};
-  const broken = [
-    ask(
-      "a",
-      null as never,
-      at(() => page),
-    ),
-    ask(
-      "a",
-      {} as never,
-      at(() => page),
-    ),
-  ];
+  const broken = [ask("a", null as never, stays(page)), ask("a", {} as never, stays(page))];
   expect((await Promise.allSettled(broken)).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
-  expect(
-    await ask(
-      "a",
-      question,
-      at(() => page),
-    ),
-  ).toBe(true);
+  expect(await ask("a", question, stays(page))).toBe(true);
 });
 
 test("a page asks until it is told to stop, and nothing once it has gone", async () => {
@@ -36,34 +19,12 @@ test("a page asks until it is told to stop, and nothing once it has gone", async
   }));
   const { ask } = createPageQuestions(show);
   const page = {};
-  expect(
-    await ask(
-      "a",
-      question,
-      at(() => page),
-    ),
-  ).toBe(false);
-  expect(
-    await ask(
-      "a",
-      question,
-      at(() => page),
-    ),
-  ).toBe(false);
-  expect(
-    await ask(
-      "a",
-      { ...question, kind: "prompt" },
-      at(() => page),
-    ),
-  ).toBe(null);
+  expect(await ask("a", question, stays(page))).toBe(false);
+  expect(await ask("a", question, stays(page))).toBe(false);
+  expect(await ask("a", { ...question, kind: "prompt" }, stays(page))).toBe(null);
   expect(show.mock.calls.map(([{ buttons }]) => buttons.length)).toEqual([2, 3]);
   let shown: object = {};
-  const late = ask(
-    "b",
-    question,
-    at(() => shown),
-  );
+  const late = ask("b", question, { pageNow: () => shown, isLeaving: () => false });
   shown = {};
   expect(await late).toBe(false);
   expect(show).toHaveBeenCalledTimes(2);
@@ -74,26 +35,14 @@ test("only a question that the user sees keeps its page waiting", async () => {
   const show = vi.fn(() => answer.promise);
   const { ask, isAsking } = createPageQuestions(show);
   const page = {};
-  const seen = ask(
-    "a",
-    question,
-    at(() => page),
-  );
+  const seen = ask("a", question, stays(page));
   await vi.waitFor(() => expect(show).toHaveBeenCalled());
   expect(isAsking()).toBe(true);
   answer.resolve({ button: 0, text: "" });
   await seen;
   show.mockResolvedValue({ button: 2, text: "" });
-  await ask(
-    "a",
-    question,
-    at(() => page),
-  );
-  const silenced = ask(
-    "a",
-    question,
-    at(() => page),
-  );
+  await ask("a", question, stays(page));
+  const silenced = ask("a", question, stays(page));
   expect(isAsking()).toBe(false);
   await silenced;
   expect(show).toHaveBeenCalledTimes(2);
@@ -109,10 +58,7 @@ test.each(["closed", "led elsewhere"])("an open question goes with its page when
   const { ask } = createPageQuestions(show);
   let shown: object | undefined = {};
   let isLeaving = false;
-  const state = at(
-    () => shown,
-    () => isLeaving,
-  );
+  const state = { pageNow: () => shown, isLeaving: () => isLeaving };
   const asked = ask("a", question, state);
   await vi.waitFor(() => expect(show).toHaveBeenCalled());
   if (way === "closed") shown = undefined;

@@ -482,6 +482,7 @@ it("takes a new name to its end while others write to the file", async () => {
   for (const _word of ["const", "wick"]) await keys("Control", "ArrowRight");
   // The box comes a moment later.
   await keys("F2");
+  await keys("Control", "a");
   await type("fla");
   await app.page.waitForSelector(".rename-box input:focus");
   await writeFile(lamp, "// Theirs.\nconst wick = 1;\nconsole.log(wick);\n");

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { standInAt } from "../../app/lostFocus.ts";
 import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
+import { typeAhead } from "../../app/typeAhead.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { requestNewAgent } from "../../services/buses.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
@@ -37,23 +38,11 @@ const AGENT_FIELD = ".apanel-body:not([hidden]) .composer textarea";
 const NO_FIELD = `${SHOWN_VIEW} :is(.empty, .scm-none)`;
 const LONGEST_WAIT_MS = 5000;
 
-/** A view that opens for the first time takes a moment to come. What is typed meanwhile is meant for it, not for the code. */
 function openAndFocus(activity: EditorActivity, firstField = FIRST_FIELD): void {
   openActivity(activity);
   const since = performance.now();
-  const waiting = new AbortController();
-  const { signal } = waiting;
-  const end = () => waiting.abort();
-  let early = "";
-  const keep = (event: KeyboardEvent) => {
-    const { key } = event;
-    // The next command leads elsewhere.
-    if (event.ctrlKey || event.metaKey || event.altKey) return event.repeat ? undefined : end();
-    if ([...key].length !== 1 && key !== "Enter" && key !== "Backspace") return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    early = key === "Backspace" ? early.slice(0, -1) : early + (key === "Enter" ? "\n" : key);
-  };
+  const typed = typeAhead();
+  const { signal, end } = typed;
   const focus = () => {
     if (signal.aborted) return;
     const field = document.querySelector<HTMLElement>(firstField);
@@ -65,9 +54,8 @@ function openAndFocus(activity: EditorActivity, firstField = FIRST_FIELD): void 
     if (isCoveredByDialog()) return;
     if (field) field.focus();
     else standInAt(document.querySelector(SHOWN_VIEW));
-    if (early && field instanceof HTMLTextAreaElement) document.execCommand("insertText", false, early);
+    typed.giveTo(field);
   };
-  window.addEventListener("keydown", keep, { capture: true, signal });
   for (const turn of ["pointerdown", "focusin"])
     window.addEventListener(turn, end, { capture: true, signal });
   requestAnimationFrame(focus);

@@ -1,6 +1,6 @@
 /** Somebody who has chosen or named a file types on at once. What comes before its text is there waits here. */
 import type { editor } from "monaco-editor";
-import { awaitSuccessor } from "../../app/lostFocus.ts";
+import { awaitSuccessor, isFocusLost } from "../../app/lostFocus.ts";
 import { isVimMode } from "../../services/settings/vimMode.ts";
 import { vimKeysOf } from "./vimKeys.ts";
 
@@ -92,11 +92,13 @@ export function dropEarlyKeys(): void {
 
 /** Gives the widget what waits for it, and then the focus. */
 export async function enterText(widget: editor.ICodeEditor): Promise<void> {
+  const { activeElement } = document;
   const vim = isVimMode() ? await vimKeysOf(widget) : undefined;
+  const hasLeft = document.activeElement !== activeElement && !isFocusLost();
   const keys = waiting;
   dropEarlyKeys();
   for (const { command, text = "" } of keys)
     if (command === "vim") vim?.press(text);
     else widget.trigger("keyboard", command, { text });
-  widget.focus();
+  if (!hasLeft) widget.focus();
 }

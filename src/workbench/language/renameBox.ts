@@ -6,38 +6,19 @@
 import type { editor, IPosition } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { documentOfModel } from "../../app/documents/documents.ts";
+import { typeAhead } from "../../app/typeAhead.ts";
 
 /** What is used of the code editor's own part for renaming; its types leave it out. */
 interface RenameController {
   run(): Promise<unknown>;
 }
 
-/** The box takes the keys only a moment after it was asked for. What is typed until then begins the new name. */
+/** The box takes the keys only a moment after it was asked for. */
 function keepNameFor(naming: Promise<unknown>): void {
-  const waiting = new AbortController();
-  const options = { capture: true, signal: waiting.signal };
-  let name = "";
-  const keep = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey } = event;
-    // All of the old name is marked anyway.
-    const isAll = (ctrlKey || metaKey) && key.toLowerCase() === "a";
-    if (!isAll && (ctrlKey || metaKey || event.altKey)) return;
-    if (key === "Backspace") name = name.slice(0, -1);
-    else if ([...key].length === 1 && !isAll) name += key;
-    // In the code it would begin a new line. The box stays open for it.
-    else if (!isAll && key !== "Enter") return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  const give = ({ target }: FocusEvent) => {
-    waiting.abort();
-    if (!name || !(target instanceof HTMLInputElement)) return;
-    // It marks the old name right after this.
-    queueMicrotask(() => document.execCommand("insertText", false, name));
-  };
-  window.addEventListener("keydown", keep, options);
-  window.addEventListener("focusin", give, options);
-  const end = () => waiting.abort();
+  const { signal, end, giveTo } = typeAhead();
+  // It marks the old name right after this.
+  const give = ({ target }: FocusEvent) => queueMicrotask(() => giveTo(target));
+  window.addEventListener("focusin", give, { capture: true, once: true, signal });
   naming.then(end, end);
 }
 

@@ -736,6 +736,33 @@ it("gives the keys to a page whose question was answered, as it may ask the next
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("lets nobody answer another page's question by typing on in their own", async () => {
+  const { page } = app;
+  const asking = await openInTab(`http://localhost:${portOf(site)}/`);
+  const askingTab = await page.$(".dock-tab.is-active button");
+  await asking?.evaluate(() => {
+    setTimeout(() => {
+      document.title = String(confirm("Delete all orders?"));
+    }, 2000);
+  });
+  const own = await openInTab(`http://localhost:${portOf(guarded)}/`);
+  await own?.evaluate(() => document.body.append(document.createElement("textarea")));
+  await own?.locator("textarea").click();
+  await hasKeys(own);
+  const question = 'aria/Cancel[role="button"]';
+  await page.waitForSelector(question);
+  await page.keyboard.type("on and on");
+  await page.keyboard.press("Enter");
+  expect(await own?.$eval("textarea", (field) => field.value)).toBe("on and on\n");
+  await pressNamed(page, "Cancel");
+  await page.waitForSelector(question, { hidden: true });
+  await expect.poll(() => asking?.title()).toBe("false");
+  await page.keyboard.type("!");
+  expect(await own?.$eval("textarea", (field) => field.value)).toBe("on and on\n!");
+  await closeTab(await page.$(".dock-tab.is-active button"));
+  await closeTab(askingTab);
+});
+
 it("gives the keys back to a page's field when its tab is chosen again", async () => {
   const { page } = app;
   const frame = await openInTab(`http://localhost:${portOf(site)}/sign-up`);

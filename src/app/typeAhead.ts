@@ -10,6 +10,8 @@ interface TypeAhead {
   giveTo(field: unknown): void;
 }
 
+const MODIFIERS = ["Control", "Meta", "Alt", "AltGraph"];
+
 export function typeAhead(): TypeAhead {
   const waiting = new AbortController();
   const { signal } = waiting;
@@ -23,9 +25,10 @@ export function typeAhead(): TypeAhead {
     const { key } = event;
     if (event.ctrlKey || event.metaKey || event.altKey) {
       if (key === "a" && !event.altKey) text = "";
-      // The next command leads elsewhere, but for the one that pastes.
-      else if (event.repeat || /^(v|Control|Meta|Alt|AltGraph)$/.test(key)) return;
-      else return end();
+      // The browser pastes by itself, unless Vim's keys hear of it.
+      else if (key === "v") return event.stopImmediatePropagation();
+      // The next command leads elsewhere.
+      else return event.repeat || MODIFIERS.includes(key) ? undefined : end();
     } else if (key === "Backspace") text = text.slice(0, -1);
     else if (key === "Enter") text += "\n";
     else if ([...key].length === 1) text += key;

@@ -12,5 +12,8 @@ export const FRAMED_PAGE_REFUSAL = "Tarnwick doesn't show its own services in th
 /** Each site in the pane has a host name of its own, made from the SHA-256 of the site's origin in hex digits. */
 export const framedHostLabel = (originHash: string): string => `site-${originHash.slice(0, 16)}`;
 
+/** Tells the frames apart whose pages ask the user something. */
+export const ASKING_FRAME = "data-asking";
+
 /** What whoever shows a frame offers on a right click in it: labels in the attribute, the chosen one as the event's detail. */
 export const FRAME_COMMANDS = { attribute: "data-commands", event: "frame-command" };

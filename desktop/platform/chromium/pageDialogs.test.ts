@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { createPageQuestions, type PageQuestion } from "./pageDialogs.ts";
 
 const question: PageQuestion = { kind: "confirm", message: "Sell it?", value: "" };
-const stays = (page: object) => ({ pageNow: () => page, isLeaving: () => false });
+const stays = (page: object) => ({ mark: "a", pageNow: () => page, isLeaving: () => false });
 
 test("what a page sends instead of a question keeps nobody from asking", async () => {
   const { ask } = createPageQuestions(async () => ({ button: 0, text: "" }));
@@ -24,7 +24,7 @@ test("a page asks until it is told to stop, and nothing once it has gone", async
   expect(await ask("a", { ...question, kind: "prompt" }, stays(page))).toBe(null);
   expect(show.mock.calls.map(([{ buttons }]) => buttons.length)).toEqual([2, 3]);
   let shown: object = {};
-  const late = ask("b", question, { pageNow: () => shown, isLeaving: () => false });
+  const late = ask("b", question, { mark: "b", pageNow: () => shown, isLeaving: () => false });
   shown = {};
   expect(await late).toBe(false);
   expect(show).toHaveBeenCalledTimes(2);
@@ -58,7 +58,7 @@ test.each(["closed", "led elsewhere"])("an open question goes with its page when
   const { ask } = createPageQuestions(show);
   let shown: object | undefined = {};
   let isLeaving = false;
-  const state = { pageNow: () => shown, isLeaving: () => isLeaving };
+  const state = { mark: "a", pageNow: () => shown, isLeaving: () => isLeaving };
   const asked = ask("a", question, state);
   await vi.waitFor(() => expect(show).toHaveBeenCalled());
   if (way === "closed") shown = undefined;

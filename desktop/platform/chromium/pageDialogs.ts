@@ -52,6 +52,8 @@ const STOP = "Stop Its Questions";
 const LOOK_MS = 300;
 
 interface PageState {
+  /** Marks the window's frame in which the page stands. */
+  mark: string;
   /** The page in whose place the question is asked. */
   pageNow(): object | undefined;
   /** It is about to give way to another one. */
@@ -75,7 +77,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
     host: string,
     { kind, message, value }: PageQuestion,
     page: object | undefined,
-    { pageNow, isLeaving }: PageState,
+    { mark, pageNow, isLeaving }: PageState,
   ) {
     const before = page && known.get(page);
     if (!page || before?.isSilenced || (before?.isLeft && isLeaving()))
@@ -96,7 +98,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
         detail,
         buttons,
         // What the browser asks comes from the user's own press.
-        ofPage: kind !== "resend",
+        ...(kind !== "resend" && { ofPage: mark }),
         isLastApart: before !== undefined,
         ...(kind === "prompt" && { field: value }),
       },

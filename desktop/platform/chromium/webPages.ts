@@ -49,7 +49,9 @@ export interface WebPages {
   openedFrom(topFrame: string): string[];
   /** The window's own frame, in whose page this one stands. */
   topFrameOf(frameId: string): string | undefined;
-  /** The page that the window holds and this frame belongs to: the same object for as long as it is shown. */
+  /** The frame in the window's own page that holds this one. */
+  heldFrameOf(frameId: string): string | undefined;
+  /** The page in that frame: the same object for as long as it is shown. */
   pageOf(frameId: string): object | undefined;
   /** Whether this site's page is shown in the frame, or about to be. One that has gone may still ask something. */
   isAt(frameId: string, host: string): boolean;
@@ -169,10 +171,11 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     return frame ? [...(isWebPage(frame.url) ? [frame.url] : []), ...holdersOf(frame)] : [];
   }
 
-  function pageOf(frameId: string): { parent: string } | undefined {
+  function heldFrameOf(frameId: string): string | undefined {
     const frame = frames.get(frameId);
-    return !frame || topFrames.has(frame.parent) ? frame : pageOf(frame.parent);
+    return frame && !topFrames.has(frame.parent) ? heldFrameOf(frame.parent) : frame && frameId;
   }
+  const pageOf = (frameId: string) => frames.get(heldFrameOf(frameId) ?? "");
 
   function isAt(frameId: string, host: string): boolean {
     const frame = frames.get(frameId);
@@ -340,6 +343,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     pageOf,
     isAt,
     isLeaving,
+    heldFrameOf,
     isRepeating: (frameId) => frames.get(frameId)?.isRepeating ?? false,
     stay,
     closed(targetId) {

@@ -1,6 +1,7 @@
 /** One window: an `--app` window of the browser with its page. */
 import type { Protocol } from "puppeteer-core";
 import { bridgeTable } from "../../../src/lib/bridge.ts";
+import { ASKING_FRAME } from "../../../src/lib/framedPage.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
 import { createEvents } from "../events.ts";
@@ -124,10 +125,14 @@ async function enableScripts(session: CDPSession): Promise<void> {
  * The browser tells a page nothing when a frame in it stays as it is, after a download for instance, so that it would
  * wait for the frame's next page forever.
  */
-async function endLoading(session: CDPSession, frameId: string): Promise<void> {
+const endLoading = (session: CDPSession, frameId: string): Promise<void> =>
+  runInHolder(session, frameId, 'this.dispatchEvent(new Event("load"))');
+
+/** Runs a script on the element that holds a frame. */
+async function runInHolder(session: CDPSession, frameId: string, script: string): Promise<void> {
   const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
   const { object } = await session.send("DOM.resolveNode", { backendNodeId });
-  const functionDeclaration = 'function () { this.dispatchEvent(new Event("load")); }';
+  const functionDeclaration = `function () { ${script}; }`;
   await session.send("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration });
 }
 
@@ -213,14 +218,18 @@ export function createChromiumWindow(
       if (!pages?.isRepeating(frameId)) return true;
       const message = "What it did before, such as an order, may then happen twice.";
       const question = { kind: "resend", message, value: "" } as const;
-      const state = { pageNow: () => pages.pageOf(frameId), isLeaving: () => false };
+      const state = { mark: "", pageNow: () => pages.pageOf(frameId), isLeaving: () => false };
       const yes = await questions.ask(host, question, state);
       if (!yes) frameStayed(frameId);
       return yes === true;
     },
-    askFor(frameId, host, question) {
+    async askFor(frameId, host, question) {
       const pages = connected?.pages;
+      const mark = pages?.heldFrameOf(frameId) ?? "";
+      const setMark = `this.setAttribute("${ASKING_FRAME}", "${mark}")`;
+      if (connected && mark) await runInHolder(connected.session, mark, setMark).catch(() => {});
       return questions.ask(host, question, {
+        mark,
         pageNow: () => (pages?.isAt(frameId, host) ? pages.pageOf(frameId) : undefined),
         isLeaving: () => pages?.isLeaving(frameId) ?? false,
       });

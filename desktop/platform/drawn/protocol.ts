@@ -32,8 +32,11 @@ export interface MessageSpec {
   /** Where the answer is a text: what stands in its field. */
   field?: string;
   isError: boolean;
-  /** A web page asks. It may keep its own user waiting, but takes the keys from nobody who types elsewhere. */
-  ofPage?: boolean;
+  /**
+   * A web page asks, in the window's frame that bears this mark. It may keep its own user waiting, but takes the keys
+   * from nobody who types elsewhere.
+   */
+  ofPage?: string;
   /** The last button stands away from the others, where nobody presses it by habit. */
   isLastApart?: boolean;
 }

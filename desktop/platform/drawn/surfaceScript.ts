@@ -4,7 +4,7 @@
  * It runs beside the page's scripts in a world of its own and draws into a closed shadow tree, so the page
  * can neither read nor press anything in it.
  */
-import { FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
+import { ASKING_FRAME, FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
 import { isBrowserCommand, isHiddenCommand } from "../chromium/browserKeys.ts";
 import type { PageKey } from "../chromium/pageScript.ts";
 import { createContextMenu, takeRightClick } from "./contextMenu.ts";
@@ -30,6 +30,7 @@ interface SurfaceConfig {
   receiver: string;
   style: string;
   frameCommands: typeof FRAME_COMMANDS;
+  askingFrame: string;
 }
 
 function installSurface(config: SurfaceConfig, parts: Parts): void {
@@ -89,31 +90,30 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
         below.querySelector<HTMLElement>("[autofocus], .list")?.focus();
     });
     root.append(dialog);
-    const typing = document.activeElement;
-    if (spec.kind === "message" && spec.ofPage && typing !== document.body && !isInPage())
-      showAside(dialog, typing as HTMLElement);
+    const typing = document.activeElement as HTMLElement;
+    const asking =
+      spec.kind === "message" && spec.ofPage
+        ? document.querySelector<HTMLElement>(`[${config.askingFrame}="${spec.ofPage}"]`)
+        : null;
+    if (asking && typing !== document.body && typing !== asking) showAside(dialog, typing, asking);
     else dialog.showModal();
   };
 
-  const isInPage = () => document.activeElement instanceof HTMLIFrameElement;
   /** Until its user turns to the question, or to the page that waits for the answer. */
-  const showAside = (dialog: HTMLDialogElement, typing: HTMLElement) => {
+  const showAside = (dialog: HTMLDialogElement, typing: HTMLElement, asking: HTMLElement) => {
     dialog.open = true;
     dialog.addEventListener("mousedown", (event) => {
       if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
     });
     // A page that waits takes no press.
-    const pages = [...document.querySelectorAll<HTMLElement>(`[${config.frameCommands.attribute}]`)];
-    for (const page of pages) page.style.pointerEvents = "none";
+    asking.style.pointerEvents = "none";
     const turn = ({ clientX: x, clientY: y }: MouseEvent) => {
-      const turnedTo = pages.find((page) => {
-        const { left, right, top, bottom } = page.getBoundingClientRect();
-        return x > left && x < right && y > top && y < bottom;
-      });
-      if (!turnedTo || !dialog.open || dialog.matches(":hover, :modal")) return;
+      const { left, right, top, bottom } = asking.getBoundingClientRect();
+      const isMeant = x > left && x < right && y > top && y < bottom;
+      if (!isMeant || !dialog.open || dialog.matches(":hover, :modal")) return;
       dialog.open = false;
       // It gets the keys back after the answer, and for whatever it asks next.
-      turnedTo.focus();
+      asking.focus();
       dialog.showModal();
     };
     window.addEventListener("click", turn, true);
@@ -125,8 +125,8 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       });
     dialog.addEventListener("close", () => {
       window.removeEventListener("click", turn, true);
-      for (const page of pages) page.style.pointerEvents = "";
-      if (isAnswered) pages.find((page) => page.checkVisibility())?.focus();
+      asking.style.pointerEvents = "";
+      if (isAnswered && asking.checkVisibility()) asking.focus();
       else if (document.activeElement === document.body) typing.focus();
     });
   };
@@ -193,5 +193,5 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
 
 export function surfaceScript(config: { binding: string; receiver: string }): string {
   const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand} }`;
-  return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE, frameCommands: FRAME_COMMANDS })}, ${parts});`;
+  return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE, frameCommands: FRAME_COMMANDS, askingFrame: ASKING_FRAME })}, ${parts});`;
 }

@@ -4,6 +4,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
+import { commandLines } from "../../system/testing/commandLines.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import type { PagePort } from "../platform/types.ts";
 import { createFakeHost } from "../testing/fakePlatform.ts";
@@ -64,6 +65,20 @@ describe("terminals", () => {
     await shows("server", "ready");
     await host.fire("before-quit");
     await ended("server", 5000);
+  });
+
+  it("quits only when nothing is left of a terminal that was closed just before", async () => {
+    const { spawn, shows, call, host } = openWindow();
+    const name = `server-${process.pid}`;
+    await spawn({ id: "1", cmd: "/bin/sh" });
+    // As servers do that read their settings again on a hangup.
+    const server = "trap : HUP; echo rea''dy; while :; do sleep 0.05; done";
+    await call("pty:write", "1", `sh -c "${server}" ${name}\r`);
+    await shows("1", "ready");
+    expect(commandLines().join()).toContain(name);
+    await call("pty:kill", "1");
+    await host.fire("before-quit");
+    expect(commandLines().join()).not.toContain(name);
   });
 
   it("carries 100 MB of text whole while another terminal goes on answering", async () => {

@@ -23,6 +23,12 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
   const terminals = new Map<string, ShownTerminal>();
   /** The last one of each id until its process has ended, which may be long after it was told to. */
   const latest = new Map<string, Terminal>();
+  /** Programs may go on for a while after their terminal was closed. */
+  const ending = new Set<Promise<void>>();
+  function end(terminal: Terminal): void {
+    const ended = terminal.kill().finally(() => ending.delete(ended));
+    ending.add(ended);
+  }
 
   handle(ipc, "pty:spawn", (_event, options) => {
     const request = (options ?? {}) as PtySpawnOptions;
@@ -54,7 +60,7 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
       history,
       isShown: true,
     };
-    former?.kill();
+    if (former) end(former);
     terminals.set(id, terminal);
     latest.set(id, terminal);
   });
@@ -81,7 +87,7 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
   listen(ipc, "pty:kill", (_event, id) => {
     const terminal = terminals.get(String(id));
     terminals.delete(String(id));
-    terminal?.kill();
+    if (terminal) end(terminal);
   });
 
   handle(ipc, "pty:takeOver", () =>
@@ -89,14 +95,15 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
       terminal.isShown = false;
       if (terminal.tab) return [{ id, tab: terminal.tab, ...terminal.size() }];
       terminals.delete(id);
-      terminal.kill();
+      end(terminal);
       return [];
     }),
   );
 
   // Their devices close with this process, but programs of later terminals hold copies of them and may live on.
   platform.app.on("before-quit", async () => {
-    await Promise.all([...terminals.values()].map((terminal) => terminal.kill()));
+    for (const terminal of terminals.values()) end(terminal);
+    await Promise.all(ending);
   });
 
   return {

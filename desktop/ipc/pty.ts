@@ -4,6 +4,7 @@ import { emit, handle, listen } from "../bridge.ts";
 import type { PagePort, Platform } from "../platform/types.ts";
 import { createOutputHistory, type OutputHistory } from "../terminal/outputHistory.ts";
 import { pieceEnd } from "../terminal/outputPacer.ts";
+import { isFolder } from "../terminal/program.ts";
 import { startTerminal, type Terminal } from "../terminal/terminal.ts";
 
 export interface Terminals {
@@ -89,6 +90,8 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
     terminals.delete(String(id));
     if (terminal) end(terminal);
   });
+
+  handle(ipc, "pty:hasFolder", (_event, folder) => isFolder(String(folder)));
 
   handle(ipc, "pty:takeOver", () =>
     [...terminals].flatMap(([id, terminal]) => {

@@ -7,14 +7,15 @@ export function defaultShell(): string {
   return existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/sh";
 }
 
+export const isFolder = (place: string): boolean =>
+  statSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
 /**
  * Throws when the program or its folder doesn't exist. The terminal library starts a process first and fails
  * inside it, which would look like a program that ended at once.
  */
 export function assertCanStart(program: string, cwd: string, env: Record<string, string>): void {
-  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new Error(`ENOENT: no such folder, '${cwd}'`);
-  }
+  if (!isFolder(cwd)) throw new Error(`ENOENT: no such folder, '${cwd}'`);
   if (process.platform === "win32") return;
   const places = program.includes("/") ? [cwd] : (env.PATH ?? "/usr/bin:/bin").split(path.delimiter);
   if (!places.some((place) => isExecutable(path.resolve(cwd, place, program)))) {

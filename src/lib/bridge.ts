@@ -81,6 +81,8 @@ export const bridgeTable = {
     kill: send("pty:kill").as<(id: string) => void>(),
     /** The commands that run in it. */
     running: request("pty:running").as<(id: string) => string[]>(),
+    /** Whether a program can begin there: it is a folder of this computer. */
+    hasFolder: request("pty:hasFolder").as<(folder: string) => boolean>(),
     /**
      * What the page before this one has left running. Spawned under its id, a program goes on in this page, after all
      * that it has shown before. Those without a tab end.

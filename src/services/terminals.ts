@@ -1,6 +1,7 @@
 /** Programs on pseudo-terminals of the shell, each under an id of this window. */
 import type { FormerTerminal, PtySpawnOptions } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge, isDesktopApp } from "./desktopBridge.ts";
+import { isVirtualRoot } from "./orchestrator/virtualFiles.ts";
 import type { SshTarget } from "./ssh.ts";
 
 export const isPtyAvailable = isDesktopApp;
@@ -56,6 +57,21 @@ export async function takeOverTerminals(): Promise<{ id: string; tab: TerminalTa
   former = (await getDesktopBridge()?.pty.takeOver()) ?? [];
   running.clear();
   return former.map(({ id, tab }) => ({ id, tab: tab as TerminalTab }));
+}
+
+/**
+ * The tabs of a window that is there again: what still runs goes on, and the others get a new shell where they began.
+ * That of a folder which is gone doesn't come back, nor does one on another computer, which nobody has asked for now.
+ */
+export async function joinTabs<T extends { id: number; cwd?: string }>(
+  running: readonly T[],
+  before: readonly T[],
+): Promise<T[]> {
+  const ended = before.filter(({ id }) => !running.some((tab) => tab.id === id));
+  const canBegin = ({ cwd = "" }: T) =>
+    cwd === "" || isVirtualRoot(cwd) || getDesktopBridge()?.pty.hasFolder(cwd);
+  const isLeft = await Promise.all(ended.map(canBegin));
+  return [...running, ...ended.filter((_, index) => isLeft[index])].toSorted((a, b) => a.id - b.id);
 }
 
 /** One that goes on from the page before, as long as this page hasn't asked for it. */

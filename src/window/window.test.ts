@@ -94,11 +94,12 @@ test.each(OUTWARD)(
   },
 );
 
-test("after a reload a terminal is on the screen, also without an open folder", () => {
-  restoreTerminals([
+test("after a reload a terminal is on the screen, also without an open folder", async () => {
+  const former = [
     { id: "dock-tab-7", tab: { cwd: "" } },
     { id: "editor-2", tab: { cwd: "" } },
-  ]);
+  ];
+  await restoreTerminals(former, getTerminals());
   showFolderTerminal("");
   expect(getTerminals()).toMatchObject({ list: [{ id: 2 }], active: 2 });
 });

@@ -4,7 +4,9 @@ export { type FileRequest, wholeRoot } from "../app/documents/filePlaces.ts";
 export { getPageCommands, mayLeaveTools, onPageCommandsChange, turnToTool } from "./closing.ts";
 export { DockColumn } from "./dock/DockColumn.tsx";
 export {
+  type DockState,
   getDock,
+  getDockTerminals,
   onDockChange,
   openFile,
   openPage,

@@ -1,6 +1,6 @@
 /** The terminals below the code. */
 import { createState } from "../../lib/createState.ts";
-import type { takeOverTerminals } from "../../services/terminals.ts";
+import { joinTabs, type takeOverTerminals } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
 export interface OpenTerminal {
@@ -9,7 +9,7 @@ export interface OpenTerminal {
   cwd: string;
   isUsed: boolean;
 }
-interface Terminals {
+export interface Terminals {
   list: readonly OpenTerminal[];
   /** Id of the shown one. */
   active: number;
@@ -27,13 +27,18 @@ export const showTerminal = (id: number): void => terminals.set({ active: id });
 /** Under this name its program is found again after a reload. */
 export const nameOfTerminal = (id: number): string => `editor-${id}`;
 
-export function restoreTerminals(former: Awaited<ReturnType<typeof takeOverTerminals>>): void {
-  const list = former.flatMap(({ id: name, tab: { cwd } }) => {
+export async function restoreTerminals(
+  former: Awaited<ReturnType<typeof takeOverTerminals>>,
+  before: Terminals,
+): Promise<void> {
+  const running = former.flatMap(({ id: name, tab: { cwd } }) => {
     const id = Number(name.slice("editor-".length));
     return name === nameOfTerminal(id) ? [{ id, cwd, isUsed: true }] : [];
   });
+  const list = await joinTabs(running, before.list);
   lastId = Math.max(lastId, ...list.map(({ id }) => id));
-  terminals.set({ list, active: list.at(-1)?.id ?? 0 });
+  const shown = list.find(({ id }) => id === before.active) ?? list.at(-1);
+  terminals.set({ list, active: shown?.id ?? 0, root: before.root });
 }
 
 export function addTerminal(cwd = getWorkspaceRoot()): void {
@@ -51,7 +56,8 @@ export function markTerminalUsed(id: number): void {
 
 export function showFolderTerminal(root: string): void {
   const now = terminals.get();
-  if (now.list.length > 0 && now.root === root) return;
+  // Without a folder, as while the window starts, they stay.
+  if (now.list.length > 0 && (!root || now.root === root)) return;
   const list = now.list.filter(({ cwd, isUsed }) => isUsed || cwd === root);
   const own = list.findLast(({ cwd }) => cwd === root);
   terminals.set({ list, root, ...(own && { active: own.id }) });

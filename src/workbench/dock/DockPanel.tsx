@@ -52,7 +52,7 @@ export interface DockPanelProps {
 
 /** Tools in tabs. All stay as they are while another one, or none, is shown. */
 export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: boolean }) {
-  const { open, tabs, active } = useStored(onDockChange, getDock);
+  const { open, asked, tabs, active } = useStored(onDockChange, getDock);
   return (
     <section className="dock" aria-label="Tools">
       <div className="dock-tabs">
@@ -73,8 +73,14 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
           hidden={tab.id !== active}
         >
           <AppErrorBoundary>
-            <Suspense fallback={open && tab.id === active && isTerminal(tab) && <ComingTerminal />}>
-              <Tool {...provided} tab={tab} chosen={open && tab.id === active} dockShown={shown} />
+            <Suspense fallback={open && asked && tab.id === active && isTerminal(tab) && <ComingTerminal />}>
+              <Tool
+                {...provided}
+                tab={tab}
+                chosen={open && tab.id === active}
+                asked={asked}
+                dockShown={shown}
+              />
             </Suspense>
           </AppErrorBoundary>
         </div>
@@ -156,11 +162,12 @@ interface ToolProps extends DockPanelProps {
   tab: DockTab;
   /** It is the tool that an open dock shows. */
   chosen: boolean;
+  asked: boolean;
   /** The dock's place in the window is on the screen. */
   dockShown: boolean;
 }
 
-function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
+function Tool({ tab, chosen, asked, dockShown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
   const shown = chosen && dockShown;
   const [firstPage] = useState(() => ({ url: getBrowserUrl() }));
   switch (tab.tool) {
@@ -192,7 +199,7 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
           name={dockTabName(tab)}
           target={tab.ssh}
           cwd={tab.cwd}
-          shown={chosen}
+          shown={chosen && asked}
           onUsed={() => markTerminalUsed(tab.id)}
           onPreview={openPage}
         />

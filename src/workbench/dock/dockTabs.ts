@@ -10,7 +10,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { getBrowserUrl, setBrowserUrl } from "../../services/browser/index.ts";
 import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
-import type { takeOverTerminals } from "../../services/terminals.ts";
+import { joinTabs, type takeOverTerminals } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { PageRequest } from "../browser/BrowserPane.tsx";
 import { turnToTool } from "../closing.ts";
@@ -56,40 +56,58 @@ export interface DockTab {
   page?: PageRequest;
 }
 
-interface DockState {
+export interface DockState {
   /** Whether the dock is on the screen. */
   open: boolean;
+  /** The user has opened it, and wants to type there. */
+  asked: boolean;
   tabs: readonly DockTab[];
   /** Id of the shown tab. */
   active: number;
+  /** The open folder when a terminal was chosen last. */
+  terminalRoot: string;
 }
 
-let state: DockState = { open: false, tabs: [], active: 0 };
+let state: DockState = { open: false, asked: false, tabs: [], active: 0, terminalRoot: "" };
 let lastId = 0;
-/** The open folder when a terminal was chosen last. */
-let terminalRoot = "";
 const listeners = createListeners();
 
 export const getDock = (): DockState => state;
 export const onDockChange = (listener: () => void): (() => void) => listeners.add(listener);
 
 function update(change: Partial<DockState>): void {
-  state = { ...state, ...change };
+  state = { ...state, asked: state.asked || change.open === true, ...change };
   listeners.notify();
 }
 
 /** Names the tab, and after a reload the program that its terminal runs. */
 export const dockTabName = ({ id }: Pick<DockTab, "id">): string => `dock-tab-${id}`;
 
-export function restoreDockTerminals(former: Awaited<ReturnType<typeof takeOverTerminals>>): void {
-  const tabs = former.flatMap(({ id: name, tab: { cwd, ssh } }): DockTab[] => {
+/** The dock as it can come back after quitting. */
+export function getDockTerminals(): DockState {
+  const tabs = state.tabs.flatMap(({ id, tool, title, cwd, isUsed }) =>
+    tool === "terminal" ? [{ id, tool, title, cwd, isUsed }] : [],
+  );
+  return { ...state, tabs };
+}
+
+export async function restoreDockTerminals(
+  former: Awaited<ReturnType<typeof takeOverTerminals>>,
+  before: DockState,
+): Promise<void> {
+  const running = former.flatMap(({ id: name, tab: { cwd, ssh } }): DockTab[] => {
     const id = Number(name.slice("dock-tab-".length));
     if (name !== dockTabName({ id })) return [];
     const tool = ssh ? "ssh" : "terminal";
     return [{ id, tool, title: ssh?.label ?? DOCK_TOOLS[tool].label, cwd, ssh, isUsed: true }];
   });
+  const tabs = await joinTabs(running, before.tabs);
+  const shown = tabs.find(({ id }) => id === before.active) ?? tabs.at(-1);
+  if (!shown) return;
   lastId = Math.max(lastId, ...tabs.map(({ id }) => id));
-  if (tabs.length > 0) update({ open: true, tabs, active: lastId });
+  // At a start the keys are for the next message.
+  update({ open: before.open, asked: running.length > 0, tabs, active: shown.id });
+  nameTerminals(before.terminalRoot);
 }
 
 type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "page">;
@@ -125,12 +143,11 @@ export function showTerminalIn(folder: string): void {
 }
 
 function nameTerminals(root: string): void {
-  terminalRoot = root;
   const rename = (tab: DockTab): DockTab =>
     tab.tool === "terminal"
       ? { ...tab, title: terminalName(tab.cwd ?? "", root, DOCK_TOOLS.terminal.label) }
       : tab;
-  update({ tabs: state.tabs.map(rename) });
+  update({ tabs: state.tabs.map(rename), terminalRoot: root });
 }
 
 export function markTerminalUsed(id: number): void {
@@ -139,7 +156,8 @@ export function markTerminalUsed(id: number): void {
 }
 
 export function showFolderTerminal(root: string): void {
-  if (root === terminalRoot) return;
+  // Without a folder, as while the window starts, they stay.
+  if (!root || root === state.terminalRoot) return;
   nameTerminals(root);
   update({
     tabs: state.tabs.filter(({ tool, cwd, isUsed }) => tool !== "terminal" || isUsed || cwd === root),

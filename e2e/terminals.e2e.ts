@@ -1,0 +1,67 @@
+/** Terminals over the end of the application. */
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+let home: string;
+let project: string;
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
+  project = path.join(home, "shop");
+  for (const folder of ["api", "old"]) {
+    await mkdir(path.join(project, folder), { recursive: true });
+    await writeFile(path.join(project, folder, "notes.txt"), "Notes\n");
+  }
+  app = await startTarnwick({ home });
+  await signIn(app);
+  await openProject(app.page, project);
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string, role?: string) => pressNamed(app.page, name, role);
+const SHELL = ".eterms-view:not([hidden]) .xterm-rows";
+const terminals = () =>
+  app.page.$$eval(".eterms-tab [role=tab]", (tabs) =>
+    tabs.map((tab) => `${tab.textContent}${tab.ariaSelected === "true" ? "*" : ""}`),
+  );
+
+async function openIn(folder: string): Promise<void> {
+  await app.page.locator(`.eside [role="treeitem"] ::-p-text(${folder})`).click({ button: "right" });
+  await press("Open in Terminal", "menuitem");
+  await app.page.waitForSelector(".eterms-view:not([hidden]) .xterm textarea:focus");
+}
+
+it("brings back the terminals that were open, each in its folder with a new shell", async () => {
+  await runCommand(app.page, "new terminal");
+  await app.page.waitForSelector(".dock .xterm textarea:focus");
+  await press("Editor View");
+  await app.page.waitForSelector(SHELL);
+  for (const folder of ["old", "api", "api"]) await openIn(folder);
+  await app.page.keyboard.type("cd /; sleep 600 & echo be''gun\r");
+  await app.page.waitForSelector(`${SHELL} ::-p-text(begun)`);
+  await app.page.locator('.eterms-tab:nth-child(3) [aria-label="Close terminal"]').click();
+  await expect.poll(terminals).toEqual(["Terminal 1", "old", "api*"]);
+
+  await press("Agents View");
+
+  await app.stop();
+  await rm(path.join(project, "old"), { recursive: true });
+  app = await startTarnwick({ home });
+  await app.page.waitForSelector(".dock .xterm-rows ::-p-text(shop)");
+  // A shell that nobody has asked for takes no keys.
+  await app.page.waitForSelector(".composer textarea:focus");
+  await press("Editor View");
+  await app.page.waitForSelector(SHELL);
+  expect(await terminals()).toEqual(["Terminal 1", "api*"]);
+  await app.page.focus(".eterms-view:not([hidden]) .xterm textarea");
+  await app.page.keyboard.type('echo "in $PWD with $(jobs | wc -l)"\r');
+  await app.page.waitForSelector(`${SHELL} ::-p-text(in ${path.join(project, "api")} with 0)`);
+});

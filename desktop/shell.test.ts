@@ -200,7 +200,6 @@ describe("zoom", () => {
     expect(main.getZoomLevel()).toBe(5);
     main.press({ key: "0", [command]: true });
     expect(main.getZoomLevel()).toBe(0);
-    expect(commands(main)).toEqual([{ command: "reset-zoom" }]);
   });
 
   test.each([

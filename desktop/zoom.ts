@@ -1,6 +1,6 @@
 /** The main window's zoom: keys, View menu, and the level kept between starts. */
 import path from "node:path";
-import { emit, handle } from "./bridge.ts";
+import { handle } from "./bridge.ts";
 import type { HostWindow, KeyInput, Platform } from "./platform/types.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
 
@@ -19,7 +19,6 @@ export interface Zoom {
   wireZoom(window: HostWindow): void;
   setZoom(level: number): void;
   zoomBy(delta: number): void;
-  /** Also undoes the zoom that the page has of its own. */
   resetZoom(): void;
 }
 
@@ -38,10 +37,7 @@ export function createZoom(platform: Platform, getWindow: () => HostWindow | nul
     const window = getWindow();
     if (window) setZoom(window.getZoomLevel() + delta);
   }
-  function resetZoom(): void {
-    setZoom(0);
-    emit(getWindow()?.page, "menu:command", { command: "reset-zoom" });
-  }
+  const resetZoom = () => setZoom(0);
   function wireZoom(window: HostWindow): void {
     window.on("loaded", () => window.setZoomLevel(level));
     window.setKeyFilter((input) => {

@@ -3,8 +3,11 @@ import { execFileSync } from "node:child_process";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
+
+declare const tarnwick: TarnwickBridge;
 
 const PLAN = `# Greeting
 
@@ -88,9 +91,18 @@ it("a ready-made prompt begins with its words for the goal selected, and Undo ta
 });
 
 it("asks once whether the folder is trusted; a refusal starts nothing", async () => {
+  const { page } = app;
   await launch('say "one"');
+  await page.waitForSelector("aria/Yes, trust folder");
+  await page.keyboard.down("Control");
+  for (const key of ["n", ","] as const) await page.keyboard.press(key);
+  await page.keyboard.up("Control");
+  // The menu's keys go by way of the shell, and so does this.
+  await page.evaluate(() => tarnwick.about());
+  await page.keyboard.type("unseen");
   await press("Cancel");
-  expect(await app.page.$$(".sl-row")).toHaveLength(0);
+  expect(await page.$$(".sl-row, .settings-window")).toHaveLength(0);
+  expect(await page.$eval(".composer textarea", (field) => field.value)).toBe('say "one"');
   await launch('say "first answer" then wait 4 seconds then say "first end"');
   await press("Yes, trust folder");
   await waitForText(".thread", "first answer");

@@ -37,8 +37,7 @@ export type MenuCommand =
         | "new-terminal"
         | "new-browser"
         | "open-editor"
-        | "settings"
-        | "reset-zoom";
+        | "settings";
       arg?: undefined;
     }
   | { command: "open-path"; arg: string }

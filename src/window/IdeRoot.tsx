@@ -2,6 +2,7 @@ import { type ComponentProps, useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
+import { isCoveredByDialog, onCommandKey, onDialogsChange, useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { CloudSpendLimitModal } from "../home/dialogs/CloudSpendLimitModal.tsx";
@@ -31,7 +32,7 @@ import { takeDroppedPaths } from "./droppedPaths.ts";
 import { EditorView } from "./editorLayout/EditorView.tsx";
 import { followLater } from "./followLater.ts";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
-import { handleMenuCommands } from "./menuCommands.ts";
+import { goOnWithCommands, handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
 import { showTarget } from "./showTarget.ts";
 import { whenOpened } from "./whenOpened.tsx";
@@ -49,14 +50,19 @@ const FIRST_PAGE = "general";
 /** The main window of a signed-in user, with what it tells the shell and takes from it. */
 export function IdeRoot() {
   const [panel, setPanel] = useState<Panel | null>(null);
+  const latestPanel = useLatest(panel);
   useEffect(() => {
     const showSettings = () => setPanel({ name: "settings", page: FIRST_PAGE });
     const stops = [
-      handleMenuCommands((command) => {
-        // What the command shows would stay behind the panel.
-        setPanel(null);
-        void routeMenuCommand(command, { showSettings }).catch(showError);
+      handleMenuCommands({
+        // A panel makes way; other dialogs ask for an answer, or hold what was typed.
+        isCovered: () => isCoveredByDialog(latestPanel.current ? 1 : 0),
+        act(command) {
+          setPanel(null);
+          void routeMenuCommand(command, { showSettings }).catch(showError);
+        },
       }),
+      onDialogsChange(goOnWithCommands),
       subscribeTargets((target) => {
         setPanel(null);
         void showTarget(target).catch(showError);
@@ -66,7 +72,7 @@ export function IdeRoot() {
     return () => {
       for (const stop of stops) stop();
     };
-  }, []);
+  }, [latestPanel]);
   const close = () => setPanel(null);
   const showModels = () => setPanel({ name: "models" });
   const view = useStored(onMainViewChange, getMainView);
@@ -166,14 +172,13 @@ function followTrayIcon(): () => void {
 /** ⇧⌘A swaps the two faces of the window. It is heard before the code editor, which has another use for it. */
 function followViewKey(): () => void {
   const onKey = (event: KeyboardEvent) => {
-    if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.altKey) return;
+    if (!event.shiftKey || event.altKey) return;
     if (event.key.toLowerCase() !== "a") return;
     event.preventDefault();
     event.stopPropagation();
     showMainView(getMainView() === "editor" ? "agents" : "editor");
   };
-  window.addEventListener("keydown", onKey, true);
-  return () => window.removeEventListener("keydown", onKey, true);
+  return onCommandKey(onKey, { early: true });
 }
 
 const RECENT_AGENTS = 5;

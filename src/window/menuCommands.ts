@@ -10,10 +10,16 @@ import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { agreesToLink } from "./linkQuestions.tsx";
 
-type Handler = (command: MenuCommand) => void;
+interface Handler {
+  act(command: MenuCommand): void;
+  /** By a dialog, behind which nobody would see what a command does. */
+  isCovered(): boolean;
+}
 
 /** A menu press that found no window is over after this time; an opened file or link still counts. */
 const PRESS_LIFETIME_MS = 10_000;
+
+const isPress = ({ arg }: MenuCommand) => arg === undefined;
 
 let handler: Handler | null = null;
 /** The newest of each kind. */
@@ -25,19 +31,27 @@ async function moveToServer(command: Extract<MenuCommand, { command: "use-team-s
 
 export function receiveMenuCommands(): void {
   getDesktopBridge()?.menu.onCommand((command) => {
-    if (handler) handler(command);
     // It leads to the sign-in that is still missing.
-    else if (command.command === "use-team-server") void moveToServer(command).catch(showError);
-    else waiting.set(command.command, { command, at: Date.now() });
+    if (!handler && command.command === "use-team-server") return void moveToServer(command).catch(showError);
+    // Over a dialog, the menu's keys do as little as any other key.
+    if (handler?.isCovered() && isPress(command)) return;
+    waiting.set(command.command, { command, at: Date.now() });
+    goOnWithCommands();
   });
+}
+
+/** To be called when what kept them waiting may be gone. */
+export function goOnWithCommands(): void {
+  for (const [name, { command, at }] of waiting) {
+    if (!handler || handler.isCovered()) return;
+    waiting.delete(name);
+    if (!isPress(command) || Date.now() - at < PRESS_LIFETIME_MS) handler.act(command);
+  }
 }
 
 export function handleMenuCommands(next: Handler): () => void {
   handler = next;
-  const held = [...waiting.values()];
-  waiting.clear();
-  for (const { command, at } of held)
-    if (command.arg !== undefined || Date.now() - at < PRESS_LIFETIME_MS) next(command);
+  goOnWithCommands();
   return () => {
     if (handler === next) handler = null;
   };

@@ -1,6 +1,5 @@
 /** What each command of the shell does in this window. */
 import { connectToServer } from "../app/signIn/teamServer.tsx";
-import { resetZoom } from "../app/theme/zoom.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { readTargetLink } from "../lib/target.ts";
 import { requestDockTool, requestNewAgent, requestOpenAgent, requestOpenModule } from "../services/buses.ts";
@@ -63,7 +62,6 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     return installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
   "use-team-server": (address) => isText(address) && connectToServer(address),
-  "reset-zoom": () => resetZoom(),
   settings: (_arg, views) => views.showSettings(),
   "open-remote-repo": (arg) => {
     const [owner, repo] = [textOf(arg, "owner"), textOf(arg, "repo")];

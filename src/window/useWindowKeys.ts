@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
+import { onCommandKey, useLatest } from "../app/popup/dismiss.ts";
 import { requestDockTool } from "../services/buses.ts";
 import { moduleForShortcut } from "../services/modules/index.ts";
 import { getDock, setDockOpen, toggleDockTerminal } from "../workbench/index.ts";
@@ -22,8 +22,7 @@ export function useWindowKeys(targets: KeyTargets): void {
     const onKey = (event: KeyboardEvent) => {
       if (latest.current.shown && actOnKey(event, latest.current)) event.preventDefault();
     };
-    window.addEventListener("keydown", onKey);
-    return () => window.removeEventListener("keydown", onKey);
+    return onCommandKey(onKey, { yielding: () => (latest.current.paletteOpen ? 1 : 0) });
   }, [latest]);
 }
 
@@ -31,12 +30,10 @@ function actOnKey(
   event: KeyboardEvent,
   { frame, paletteOpen, setPaletteOpen, openFiles }: KeyTargets,
 ): boolean {
-  if (event.key === "F1" && !isCoveredByDialog()) {
+  if (event.key === "F1") {
     setPaletteOpen(true);
     return true;
   }
-  if (!(event.metaKey || event.ctrlKey)) return false;
-  if (!paletteOpen && isCoveredByDialog()) return false;
   const module = moduleForShortcut(event);
   if (module) return frame.openModule(module);
   if (event.altKey) return false;

@@ -6,7 +6,7 @@ import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { onRemoteOpenRequest } from "../services/remote/index.ts";
 import { repoOfAgent } from "./agentRepo.ts";
 import { getTerminals, restoreTerminals, showFolderTerminal } from "./editorLayout/terminals.ts";
-import { handleMenuCommands, receiveMenuCommands } from "./menuCommands.ts";
+import { goOnWithCommands, handleMenuCommands, receiveMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
 import { closeSide, openToSide, readTiles, selectThread, threadAt } from "./tiles.ts";
 
@@ -27,7 +27,7 @@ test("threads stand side by side, three at the most and each once", () => {
   expect(readTiles("odd")).toEqual({ sel: null, side: [] });
 });
 
-test("commands that come before the window are kept for it, a menu press only for a while", () => {
+test("commands that come before the window, or over a dialog, are kept for it; a menu press hardly", () => {
   vi.useFakeTimers();
   let send = (_command: MenuCommand) => {};
   const menu = {
@@ -43,10 +43,21 @@ test("commands that come before the window are kept for it, a menu press only fo
   vi.advanceTimersByTime(60_000);
   send({ command: "new-agent" });
   const handled: string[] = [];
-  const stop = handleMenuCommands(({ command }) => handled.push(command));
+  let isCovered = false;
+  const stop = handleMenuCommands({
+    isCovered: () => isCovered,
+    act: ({ command }) => void handled.push(command),
+  });
   send({ command: "close-workspace" });
-  stop();
+  isCovered = true;
+  send({ command: "new-agent" });
+  send({ command: "open-path", arg: "/a" });
+  goOnWithCommands();
   expect(handled).toEqual(["open-workspace-file", "new-agent", "close-workspace"]);
+  isCovered = false;
+  goOnWithCommands();
+  stop();
+  expect(handled.slice(3)).toEqual(["open-path"]);
   vi.useRealTimers();
 });
 

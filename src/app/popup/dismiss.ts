@@ -91,8 +91,30 @@ export function useLatest<T>(value: T): RefObject<T> {
   return latest;
 }
 
-/** Nothing happens behind a dialog, where nobody would see it. */
-export const isCoveredByDialog = () => document.querySelector('[aria-modal="true"]') !== null;
+/** Nothing happens behind a dialog, where nobody would see it. `yielding`: so many make way for what is to happen. */
+export const isCoveredByDialog = (yielding = 0): boolean =>
+  document.querySelectorAll('[aria-modal="true"]').length > yielding;
+
+/** Called after a dialog has come or gone. */
+export function onDialogsChange(listener: () => void): () => void {
+  // They lie in the body itself.
+  const observer = new MutationObserver(listener);
+  observer.observe(document.body, { childList: true });
+  return () => observer.disconnect();
+}
+
+/** Hears F1 and the keys with Control or Command, wherever the focus is. `early`: before the focused part does. */
+export function onCommandKey(
+  act: (event: KeyboardEvent) => void,
+  { early = false, yielding = (): number => 0 } = {},
+): () => void {
+  const onKey = (event: KeyboardEvent) => {
+    const isCommand = event.metaKey || event.ctrlKey || event.key === "F1";
+    if (isCommand && !isCoveredByDialog(yielding())) act(event);
+  };
+  window.addEventListener("keydown", onKey, early);
+  return () => window.removeEventListener("keydown", onKey, early);
+}
 
 /**
  * Moves the focus with the next frame, when what was just asked for is on the screen. Whoever has opened a dialog

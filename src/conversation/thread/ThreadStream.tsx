@@ -10,7 +10,7 @@ import {
 } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
-import { useLatest } from "../../app/popup/dismiss.ts";
+import { onCommandKey, useLatest } from "../../app/popup/dismiss.ts";
 import { getSelectedModelId } from "../../services/models/index.ts";
 import { CloudArtifacts } from "../cloudRun/CloudArtifacts.tsx";
 import { attachAgain } from "../composer/prepareMessage.ts";
@@ -202,8 +202,5 @@ function useFindKeys(
     },
     [frame, latest],
   );
-  useEffect(() => {
-    window.addEventListener("keydown", onKey);
-    return () => window.removeEventListener("keydown", onKey);
-  }, [onKey]);
+  useEffect(() => onCommandKey(onKey), [onKey]);
 }

@@ -1,6 +1,6 @@
 import { type DragEvent, type MouseEvent, useEffect, useState } from "react";
 import type { ListedSession } from "../../agents/types.ts";
-import { useLatest } from "../../app/popup/dismiss.ts";
+import { onCommandKey, useLatest } from "../../app/popup/dismiss.ts";
 import { SESSION_DRAG_TYPE } from "../../services/dragAndDrop/index.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
 import { OpenedThread } from "./OpenedThread.tsx";
@@ -99,12 +99,10 @@ function useExpandKey(toggle: (() => void) | null): void {
   const latest = useLatest(toggle);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const isKey = event.key === "Enter" && event.shiftKey && (event.metaKey || event.ctrlKey);
-      if (!isKey || !latest.current) return;
+      if (event.key !== "Enter" || !event.shiftKey || !latest.current) return;
       event.preventDefault();
       latest.current();
     };
-    window.addEventListener("keydown", onKey);
-    return () => window.removeEventListener("keydown", onKey);
+    return onCommandKey(onKey);
   }, [latest]);
 }

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { standInAt } from "../../app/lostFocus.ts";
-import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
+import { isCoveredByDialog, onCommandKey, useLatest } from "../../app/popup/dismiss.ts";
 import { typeAhead } from "../../app/typeAhead.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { requestNewAgent } from "../../services/buses.ts";
@@ -67,8 +67,7 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
   useEffect(() => {
     if (!shown) return;
     const onKey = (event: KeyboardEvent) => {
-      const isCommand = event.metaKey || event.ctrlKey || event.key === "F1";
-      if (!isCommand || event.altKey || isCoveredByDialog() || isForShell(event)) return;
+      if (event.altKey || isForShell(event)) return;
       const keys = `${event.shiftKey ? "shift+" : ""}${event.key.toLowerCase()}`;
       const actions: Record<string, (() => void) | false> = {
         f1: latest.current.openCommands,
@@ -94,7 +93,6 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
       event.stopPropagation();
       action();
     };
-    window.addEventListener("keydown", onKey, true);
-    return () => window.removeEventListener("keydown", onKey, true);
+    return onCommandKey(onKey, { early: true });
   }, [shown, latest]);
 }

@@ -4,6 +4,7 @@ import { onFileMove, placeAfterMove } from "../../app/documents/fileMoves.ts";
 import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { isCoveredByDialog, onCommandKey } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
@@ -127,16 +128,18 @@ function useTabKeys(shown: boolean): void {
     if (!shown) return;
     const onKey = (event: KeyboardEvent) => {
       const { tabs, active } = getEditorView();
-      if (!event.altKey || !(event.metaKey || event.ctrlKey) || event.shiftKey) return;
-      const place = tabs.findIndex((tab) => isSameFile(active, tab));
-      // Without a file, too: elsewhere the key closes the whole workspace.
-      if (event.code === "KeyW") keepOnlyEditorTabs(tabs.slice(0, place + 1));
-      else if (event.code === "KeyT" && active) keepOnlyEditorTabs([active]);
-      else return;
+      if (!event.altKey || event.shiftKey) return;
+      const kept: Record<string, readonly FilePlace[] | null> = {
+        KeyT: active && [active],
+        KeyW: tabs.slice(0, tabs.findIndex((tab) => isSameFile(active, tab)) + 1),
+      };
+      const those = kept[event.code];
+      if (!those) return;
+      // Without a file and over the settings, too: elsewhere the key closes the whole workspace.
+      if (!isCoveredByDialog()) keepOnlyEditorTabs(those);
       event.preventDefault();
       event.stopPropagation();
     };
-    window.addEventListener("keydown", onKey, true);
-    return () => window.removeEventListener("keydown", onKey, true);
+    return onCommandKey(onKey, { early: true, yielding: () => 1 });
   }, [shown]);
 }

@@ -50,7 +50,9 @@ beforeAll(async () => {
       }, 200);
     } else {
       response.writeHead(200, { "content-type": "text/html" });
-      response.end('<!doctype html><title>Foreign</title><input><a href="mailto:ada@example.org">Write</a>');
+      response.end(
+        '<!doctype html><title>Foreign</title><input><a href="mailto:ada@example.org">Write</a><a href="/lamp">Lamp</a>',
+      );
     }
   });
   new WebSocketServer({ server: site }).on("connection", (socket) =>
@@ -333,6 +335,27 @@ test("a right click has a menu of the application's own, in frames as well", asy
   await expect
     .poll(() => field?.evaluate((input) => (input.selectionEnd ?? 0) - (input.selectionStart ?? 0)))
     .toBe("framed".length);
+});
+
+test("a window that a page in a frame has opened has the same menu", async () => {
+  await page.reload();
+  const handle = await page.evaluateHandle((src) => {
+    const frame = Object.assign(document.createElement("iframe"), { src });
+    document.body.append(frame);
+    return frame;
+  }, base);
+  const frame = await handle.contentFrame();
+  await frame.waitForSelector("input");
+  await frame.evaluate(() => void window.open("/sign-in", "_blank", "width=420,height=560"));
+  const target = await app.browser.waitForTarget((one) => one.url().endsWith("/sign-in"));
+  const opened = await target.page();
+  if (!opened) throw new Error("There is no window.");
+  await opened.click("[href='/lamp']", { button: "right" });
+  await opened.locator(named("Copy Link Address", "menuitem")).click();
+  await opened.click("input", { button: "right" });
+  await opened.locator(named("Paste", "menuitem")).click();
+  await expect.poll(() => opened.$eval("input", ({ value }) => value)).toBe(`${base}/lamp`);
+  await opened.close();
 });
 
 test("a page in a frame stays when a link is for another program", async () => {

@@ -16,4 +16,10 @@ export const framedHostLabel = (originHash: string): string => `site-${originHas
 export const ASKING_FRAME = "data-asking";
 
 /** What whoever shows a frame offers on a right click in it: labels in the attribute, the chosen one as the event's detail. */
-export const FRAME_COMMANDS = { attribute: "data-commands", event: "frame-command" };
+export const FRAME_COMMANDS = {
+  attribute: "data-commands",
+  event: "frame-command",
+  /** The attribute with the origin of the frame's site, which links in it name by this pattern when it has another one there. */
+  site: "data-site",
+  framedOrigin: `^http://${framedHostLabel("\\w{16}")}\\.localhost:\\d+`,
+};

@@ -1,4 +1,5 @@
 /** What a right click offers, in place of the browser's menu. Sent to the browser as text, so each function stands alone. */
+import type { FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
 import type { PageKey } from "../chromium/pageScript.ts";
 import type { Layer } from "./layer.ts";
 import type { ContextCommand, Menus } from "./menus.ts";
@@ -8,9 +9,11 @@ import type { ContextEdit, ContextPoint } from "./protocol.ts";
 export function takeRightClick(event: MouseEvent): ContextPoint | null {
   if (event.defaultPrevented) return null;
   event.preventDefault();
-  const [target] = event.composedPath();
+  const path = event.composedPath();
+  const [target] = path;
   const hasText = window.getSelection()?.isCollapsed === false;
-  const point = { x: event.clientX, y: event.clientY, canEdit: false, hasSelection: hasText };
+  const link = path.find((node) => node instanceof HTMLAnchorElement)?.href ?? "";
+  const point = { x: event.clientX, y: event.clientY, canEdit: false, hasSelection: hasText, link };
   if (!(target instanceof HTMLElement)) return point;
   const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
   if (!isField) return { ...point, canEdit: target.isContentEditable };
@@ -30,23 +33,36 @@ export interface ContextMenu {
 export function createContextMenu(
   { post }: Layer,
   menus: Menus,
-  frameCommands: { attribute: string; event: string },
+  frameCommands: typeof FRAME_COMMANDS,
 ): ContextMenu {
   const commandsOf = (frame: Element | null) =>
     (frame?.getAttribute(frameCommands.attribute) ?? "").split(",").filter(Boolean);
   const run = (frame: Element | null, command: string) =>
     void frame?.dispatchEvent(new CustomEvent(frameCommands.event, { detail: command }));
+  const copy = (text: string) => {
+    const fill = (event: ClipboardEvent) => {
+      event.clipboardData?.setData("text/plain", text);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    window.addEventListener("copy", fill, true);
+    document.execCommand("copy");
+    window.removeEventListener("copy", fill, true);
+  };
   return {
-    show({ x, y, canEdit, hasSelection }, inFrame) {
+    show({ x, y, canEdit, hasSelection, link }, inFrame) {
       const edit = (label: string, command: ContextEdit): ContextCommand => ({
         label,
         run: () => post({ type: "edit", command, inFrame }),
       });
       const frame = document.elementFromPoint(x, y);
+      const site = frame?.getAttribute(frameCommands.site);
+      const address = site ? link.replace(new RegExp(frameCommands.framedOrigin), site) : link;
       const ofText = [
         ...(canEdit && hasSelection ? [edit("Cut", "cut")] : []),
         ...(hasSelection ? [edit("Copy", "copy")] : []),
         ...(canEdit ? [edit("Paste", "paste"), edit("Select All", "selectAll")] : []),
+        ...(/^https?:/.test(address) ? [{ label: "Copy Link Address", run: () => copy(address) }] : []),
       ];
       const ofFrame = commandsOf(frame).map((label) => ({ label, run: () => run(frame, label) }));
       const commands = [...ofText, ...(ofText.length > 0 && ofFrame.length > 0 ? [null] : []), ...ofFrame];

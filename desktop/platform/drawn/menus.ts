@@ -178,7 +178,7 @@ export function createMenus({ root, element, post }: Layer): Menus {
     openMenu(title, items, 0);
   }
 
-  document.addEventListener(
+  window.addEventListener(
     "pointerdown",
     (event) => {
       if (focusBefore && !event.composedPath().includes(root.host)) close();

@@ -21,6 +21,8 @@ export interface ContextPoint {
   /** In a field or another text that can be changed. */
   canEdit: boolean;
   hasSelection: boolean;
+  /** Where it leads; "" beside links. */
+  link: string;
 }
 
 export interface MessageSpec {

@@ -50,9 +50,10 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   const dialogs = new Map<number, FilesDialog>();
 
   const attach = () => {
-    if (host.isConnected || !document.documentElement) return;
+    // A window that a page has opened keeps this script when its first page takes the place of the empty document.
+    if ((host.isConnected && host.ownerDocument === document) || !document.documentElement) return;
     document.documentElement.append(host);
-    // A style belongs to one document, and a window may show another one by now.
+    // A style belongs to one document.
     const style = new CSSStyleSheet();
     style.replaceSync(config.style);
     root.adoptedStyleSheets = [style];

@@ -254,7 +254,10 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
         ref={frame}
         hidden={refusal !== ""}
         className="browser-frame"
-        {...{ [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join() }}
+        {...{
+          [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join(),
+          [FRAME_COMMANDS.site]: URL.parse(shownUrl)?.origin,
+        }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}
         // Reading is left out: the window itself may do that unasked, and its frames would, too.

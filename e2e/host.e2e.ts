@@ -337,7 +337,7 @@ test("a right click has a menu of the application's own, in frames as well", asy
     .toBe("framed".length);
 });
 
-test("a window that a page in a frame has opened has the same menu", async () => {
+test("a page in a frame opens windows in the size that it asks for, with the same menu", async () => {
   await page.reload();
   const handle = await page.evaluateHandle((src) => {
     const frame = Object.assign(document.createElement("iframe"), { src });
@@ -350,6 +350,7 @@ test("a window that a page in a frame has opened has the same menu", async () =>
   const target = await app.browser.waitForTarget((one) => one.url().endsWith("/sign-in"));
   const opened = await target.page();
   if (!opened) throw new Error("There is no window.");
+  expect(await opened.evaluate(() => [innerWidth, innerHeight])).toEqual([420, 560]);
   await opened.click("[href='/lamp']", { button: "right" });
   await opened.locator(named("Copy Link Address", "menuitem")).click();
   await opened.click("input", { button: "right" });

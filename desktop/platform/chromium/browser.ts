@@ -35,8 +35,8 @@ export interface BrowserOptions {
   /** Remote debugging on this port of 127.0.0.1. */
   debugPort?: string;
   firstPage: string;
-  /** Left out, the window is as the user left it. */
-  size?: { width: number; height: number };
+  /** Of its window, which later is as the user left it. */
+  size: { width: number; height: number };
   position?: { x: number; y: number };
   /** With a reason when it wasn't the user, or the shell, who closed it. */
   closed: (crash: string | null) => void;
@@ -58,11 +58,10 @@ const UNUSED_FEATURES = [
 ].join();
 
 function browserArguments(options: BrowserOptions): string[] {
-  const { headless, debugPort, firstPage, size, position, profile } = options;
+  const { headless, debugPort, firstPage, position, profile } = options;
   return [
     `--user-data-dir=${profile}`,
     `--app=${firstPage}`,
-    ...(size ? [`--window-size=${size.width},${size.height}`] : []),
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),
     "--class=Tarnwick",
     // The browser ends with this pipe, however the shell ends.
@@ -165,7 +164,7 @@ async function openSession(
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   // Without them it still shows the window.
-  await preparePreferences(options.profile).catch(() => undefined);
+  await preparePreferences(options.profile, options.firstPage, options.size).catch(() => undefined);
   const running = startProcess(options);
   await removeOldMessages(options.profile);
   const { connection, ended } = running;

@@ -28,8 +28,22 @@ function laidOver(below: Preferences, above: Preferences): Preferences {
   return { ...below, ...Object.fromEntries(joined) };
 }
 
-/** Before the browser starts: it reads them once, and writes them when it ends. */
-export async function preparePreferences(profile: string): Promise<void> {
+/** Its own switch for that would size all windows, also those that web pages open. */
+function firstPlacement(page: string, { width, height }: { width: number; height: number }): Preferences {
+  const { pathname } = new URL(page);
+  const place = { left: 0, top: 0, right: width, bottom: height, maximized: false };
+  return { browser: { app_window_placement: { [`_${pathname}`]: place } } };
+}
+
+/**
+ * Before the browser starts: it reads them once, and writes them when it ends. The window with the first page has the
+ * given size until the user changes it.
+ */
+export async function preparePreferences(
+  profile: string,
+  firstPage: string,
+  size: { width: number; height: number },
+): Promise<void> {
   const file = path.join(profile, "Default", "Preferences");
   const text = await readFile(file, "utf8").catch(() => "{}");
   let known: unknown;
@@ -38,7 +52,8 @@ export async function preparePreferences(profile: string): Promise<void> {
   } catch {
     // Torn by a crash: the browser would begin anew as well.
   }
-  const next = JSON.stringify(laidOver(isRecord(known) ? known : {}, OWN_PREFERENCES));
+  const kept = laidOver(firstPlacement(firstPage, size), isRecord(known) ? known : {});
+  const next = JSON.stringify(laidOver(kept, OWN_PREFERENCES));
   if (next === text) return;
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
   await writeFileAtomic(file, next, { mode: 0o600 });

@@ -105,7 +105,7 @@ export function createWindows(options: WindowsOptions): Windows {
       headless: options.headless,
       debugPort: options.debugPort,
       firstPage,
-      size: existsSync(options.profile()) && !options.headless ? undefined : { width, height },
+      size: { width, height },
       position: x === undefined || y === undefined ? undefined : { x, y },
       closed(crash) {
         downloads.clear();
@@ -216,7 +216,7 @@ export function createWindows(options: WindowsOptions): Windows {
     if (!isFirst) {
       const { call } = await companion;
       await displays;
-      // Out of sight until it is shown. The size of the first window would go before one given here.
+      // Out of sight until it is shown. No place can be given along with that.
       const { id } = await call<{ id: number }>("windows.create", { type: "popup", url, state: "minimized" });
       await call("windows.update", id, placement(windowOptions));
     }

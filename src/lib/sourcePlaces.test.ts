@@ -31,9 +31,22 @@ test("a trace names the places in the files that somebody has written", async ()
       ],
     }),
   };
-  const server = createServer(({ url = "" }, response) => void response.end(served[url]));
+  const asked: string[] = [];
+  const server = createServer(({ url = "" }, response) => {
+    asked.push(url);
+    response.end(served[url]);
+  });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());
+  const load = (path: string) => ({
+    name: site + path,
+    initiatorType: path === "/page" ? "iframe" : "script",
+  });
+  class Loads {
+    observe() {}
+    takeRecords = () => ["/page", "/gone.js", ...Object.keys(served)].map(load);
+  }
+  vi.stubGlobal("PerformanceObserver", Loads);
   vi.stubGlobal("window", globalThis);
   onTestFinished(() => void vi.unstubAllGlobals());
 
@@ -49,4 +62,7 @@ test("a trace names the places in the files that somebody has written", async ()
   const [line, column] = place.split(":").map(Number) as [number, number];
   expect(await sourcePlaces()(`${site}/joined.js:${line + 1}:${column}`)).toBe(`${site}/lamp.ts:7:9`);
   expect(await sourcePlaces()("no place")).toBe("no place");
+  const inPages = `Error: 2\n    at ${site}/page:1:1\n    at ${site}/order?lamps=5:3:1`;
+  expect(await sourcePlaces()(inPages)).toBe(inPages);
+  expect(asked.filter((url) => /page|order/.test(url))).toEqual([]);
 });

@@ -18,6 +18,15 @@ export function sourcePlaces(): (trace: string) => Promise<string> {
   /** A page may throw the same error with each picture, and the map of a whole application is long. */
   const known = new Map<string, Promise<string | undefined>>();
 
+  /** Nothing else is asked for once more: a script in the page itself bears its address, and a page may do something. */
+  const scripts = new Set<string>();
+  const noteScripts = (loaded: PerformanceEntryList) => {
+    for (const { name, initiatorType } of loaded as PerformanceResourceTiming[])
+      if (/^(script|link|other)$/.test(initiatorType)) scripts.add(name);
+  };
+  const loads = new PerformanceObserver((list) => noteScripts(list.getEntries()));
+  loads.observe({ type: "resource", buffered: true });
+
   const read = async (url: string) => (await fetch(url, { cache: "force-cache" })).text();
 
   async function readMap(script: string): Promise<SourceMap | null> {
@@ -83,6 +92,8 @@ export function sourcePlaces(): (trace: string) => Promise<string> {
   }
 
   async function placeOf(script: string, line: number, column: number): Promise<string | undefined> {
+    noteScripts(loads.takeRecords());
+    if (!scripts.has(script)) return undefined;
     const reading = maps.get(script) ?? readMap(script).catch(() => null);
     maps.set(script, reading);
     const map = await reading;

@@ -84,8 +84,12 @@ async function runPage(html: string, url: string) {
     beforeParse: (window) => {
       // As in a browser, where a page changes only its own.
       class OwnResponse extends Response {}
+      class PerformanceObserver {
+        observe() {}
+        takeRecords = () => [];
+      }
       const postMessage = (message: never) => messages.push(message);
-      Object.assign(window, { fetch, Response: OwnResponse, postMessage });
+      Object.assign(window, { fetch, Response: OwnResponse, PerformanceObserver, postMessage });
     },
   });
   return { frame, messages };

@@ -498,14 +498,14 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
   await expect.poll(() => textOf(".cv-map")).toContain("(root)1 files · TS");
 });
 
-async function openInTab(address: string) {
+async function openInTab(address: string, shownAt: unknown = address) {
   const { page } = app;
   await page.focus(".composer textarea");
   await runCommand(page, "open browser tab");
   await fillIn(page, `${shown} .browser-address input`, address);
   await page.keyboard.press("Enter");
   const found = async () => (await page.$(`${shown} .browser-frame`))?.contentFrame();
-  await expect.poll(async () => (await found())?.url()).toBe(address);
+  await expect.poll(async () => (await found())?.url()).toEqual(shownAt);
   const frame = await found();
   await frame?.waitForSelector("h1");
   return frame;
@@ -654,6 +654,31 @@ it("keeps a guarded page together with the window that it opens and with its ser
   await pressElement(page, `${shown} .browser [aria-label="Reload"]`);
   await expect.poll(told).toBe("by the worker");
   await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
+it("keeps a page of another host together with a window that leads to a third one and back", async () => {
+  const host = "127.0.0.2";
+  const office = createServer(({ url }, response) => {
+    const steps: Record<string, string> = { "/sign-in": `http://localhost:${portOf(office)}/ask` };
+    if (url && steps[url]) return void response.writeHead(302, { location: steps[url] }).end();
+    response.setHeader("content-type", "text/html");
+    if (url === "/ask")
+      return void response.end(`<script>location = "http://${host}:${portOf(office)}/signed-in"</script>`);
+    if (url === "/signed-in") return void response.end("<script>opener.greet('ada'); close()</script>");
+    response.end(`<h1>Office</h1><button onclick="window.open('/sign-in')">Sign in</button><p></p>
+      <script>window.greet = (name) => document.querySelector("p").append(name)</script>`);
+  });
+  await new Promise<void>((resolve) => office.listen(0, "0.0.0.0", resolve));
+  const frame = await openInTab(
+    `http://${host}:${portOf(office)}/`,
+    expect.stringMatching(/^http:\/\/site-\w+\.localhost:/),
+  );
+  if (!frame) throw new Error("There is no page.");
+  await pressElement(frame, "button");
+  await expect.poll(() => frame.$eval("p", (text) => text.textContent)).toBe("ada");
+  await closeTab(await app.page.$(".dock-tab.is-active button"));
+  office.close();
+  office.closeAllConnections();
 });
 
 it("lets the application's keys work from within a page, but for those that the page uses", async () => {

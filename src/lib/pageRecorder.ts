@@ -10,11 +10,13 @@ interface PageConfig {
   origins: readonly string[];
   /** Why this page stands in for the one that was asked for. */
   failure?: string | undefined;
+  /** It has a window of its own, where nobody looks at what it does. */
+  inWindow?: boolean;
 }
 
 /** Runs in the page before its own scripts; it is sent as text, so it may use nothing from outside. */
 function recordPage(
-  { site: proxied, origins, failure }: PageConfig,
+  { site: proxied, origins, failure, inWindow = false }: PageConfig,
   toSources: ReturnType<typeof sourcePlaces>,
   toText: typeof consoleText,
 ): void {
@@ -22,7 +24,7 @@ function recordPage(
   const site = proxied ?? own;
   const report = (kind: string, payload: object, t = Date.now()) => {
     // A page that holds this one wouldn't know what to do with it.
-    if (window.parent === window.top)
+    if (window.parent === window.top && !inWindow)
       window.parent.postMessage({ __twdevtools: true, kind, t, payload }, "*");
   };
   /** What the window gets at once; of all else it hears now and then, and of the newest only. */
@@ -254,13 +256,13 @@ function recordPage(
     const original = window.open;
     window.open = (url, target, features = "") => {
       if (/^_(self|top|parent)$/i.test(target ?? "")) return original.call(window, url, target, features);
-      if (proxied) {
-        // The proxy's address is of no use outside the pane.
-        if (url) report("window", { url: toSite(new URL(url, document.baseURI).href) });
-        return null;
-      }
       const size = /\b(popup|width|height)\b/.test(features) ? "" : "popup,width=1100,height=800";
-      return original.call(window, url, target, [features, size].filter(Boolean).join(","));
+      return original.call(
+        window,
+        url && toOwn(String(url)),
+        target,
+        [features, size].filter(Boolean).join(","),
+      );
     };
   }
 
@@ -341,10 +343,11 @@ function recordPage(
     });
   }
 
-  if (failure) report("network", { method: "GET", status: 0, url: toSite(location.href), error: failure });
-  recordConsole();
   recordRequests();
   keepCookies();
+  if (inWindow) return;
+  if (failure) report("network", { method: "GET", status: 0, url: toSite(location.href), error: failure });
+  recordConsole();
   followPage();
   openWindows();
   focusFirstField();

@@ -53,6 +53,9 @@ function isForeign({ method, headers }: IncomingMessage): boolean {
   return headers["sec-fetch-site"] === "cross-site" && !isVisit;
 }
 
+/** Whether the page comes into a window of its own, which a page in a frame has opened. */
+const isForWindow = ({ headers }: IncomingMessage) => headers["sec-fetch-dest"] === "document";
+
 /** Of the script in an element, as policies name it. */
 const hashOf = (element: string) =>
   `'sha256-${createHash("sha256").update(element.slice("<script>".length, -"</script>".length)).digest("base64")}'`;
@@ -157,7 +160,7 @@ export class PageProxy {
       }
     });
     upstream.on("response", (answer) => {
-      const sent = this.#framedHeaders(answer, site);
+      const sent = this.#framedHeaders(answer, site, isForWindow(request));
       const status = answer.statusCode ?? 502;
       if (!answer.headers["content-type"]?.includes("text/html")) {
         response.writeHead(status, sent);
@@ -172,12 +175,13 @@ export class PageProxy {
     });
   }
 
-  #framedHeaders({ headers }: IncomingMessage, site: URL): http.OutgoingHttpHeaders {
+  #framedHeaders({ headers }: IncomingMessage, site: URL, inWindow: boolean): http.OutgoingHttpHeaders {
     const sent: http.OutgoingHttpHeaders = { ...headers };
     for (const name of DROPPED_HEADERS) delete sent[name];
     const target = headers.location && URL.parse(headers.location, site.origin);
-    // A site that sends its visitors on, to https for instance, stays in the frame.
-    if (target && /^https?:$/.test(target.protocol)) sent.location = this.#ownAddress(target);
+    // A site that sends its visitors on, to https for instance, stays in the frame. A window shows any other as it is.
+    if (target && /^https?:$/.test(target.protocol) && (!inWindow || target.origin === site.origin))
+      sent.location = this.#ownAddress(target);
     // What a page or file may do, scripts in a picture for instance, stays as its server says.
     const policy = headers["content-security-policy"];
     if (policy)
@@ -205,7 +209,12 @@ export class PageProxy {
       "content-security-policy": policy = "",
       ...rest
     } = headers;
-    const recorder = pageRecorder({ site: site.origin, origins, failure });
+    const recorder = pageRecorder({
+      site: site.origin,
+      origins,
+      failure,
+      inWindow: isForWindow(response.req),
+    });
     response.writeHead(status, {
       "content-type": "text/html; charset=utf-8",
       ...rest,

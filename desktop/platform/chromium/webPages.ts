@@ -3,9 +3,10 @@
  * signed in, whatever they say about frames. To the browser the window's own page is what the user visits, and
  * everything in a frame of it belongs to strangers.
  */
+import { createHash } from "node:crypto";
 import type { Protocol } from "puppeteer-core";
 import { getDomain } from "tldts";
-import { FRAMED_PAGE_HEADER } from "../../../src/lib/framedPage.ts";
+import { FRAMED_PAGE_HEADER, framedHostLabel } from "../../../src/lib/framedPage.ts";
 import { holdersNamedIn, isNamedBy, policyInPane } from "../../../src/lib/framedPolicy.ts";
 import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
 import { answerWithin } from "../../../src/lib/wait.ts";
@@ -74,6 +75,11 @@ const siteOf = (url: string) => {
 };
 const headersNamed = (name: string, { responseHeaders = [] }: Paused) =>
   responseHeaders.flatMap((header) => (header.name.toLowerCase() === name ? [header.value] : []));
+
+const redirectTo = (url: string): Answer => ({
+  method: "Fetch.fulfillRequest",
+  params: { responseCode: 307, responseHeaders: [{ name: "location", value: url }] },
+});
 
 const isHtml = (paused: Paused) =>
   headersNamed("content-type", paused).some((type) => /^\s*text\/html\b/i.test(type));
@@ -200,6 +206,16 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     stay(frame.parent);
   }
 
+  /** What the pane shows under another name has that one in the windows of its pages, too: they talk to each other. */
+  function addressInPane(url: string): string | null {
+    const { origin, pathname, search } = new URL(url);
+    const name = `${framedHostLabel(createHash("sha256").update(origin).digest("hex"))}.localhost`;
+    const shown = [...frames.values()]
+      .map((frame) => URL.parse(frame.url))
+      .find((one) => one?.hostname === name);
+    return shown ? shown.origin + pathname + search : null;
+  }
+
   async function extraOf(id = ""): Promise<ExtraInfo | undefined> {
     if (!extras.has(id))
       await new Promise<void>((resolve) => {
@@ -317,6 +333,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       return (isHeldByWindow && (await pdfInPane(paused, readBody))) || replyInPane(paused, readBody);
     },
     async answerRequest({ frameId, networkId = "", request: { url, method, headers } }) {
+      const address = popups.has(frameId) && isWebPage(url) ? addressInPane(url) : null;
+      if (address) return redirectTo(address);
       const session = sessions.get(frameId) ?? windowSession;
       if (method === "GET" || !isWebPage(url) || !session || formRules.has(networkId)) return null;
       const { Origin: origin = "" } = headers;
@@ -326,10 +344,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       if (open.length === 0) return null;
       await formRules.add(networkId, url, open);
       // Rules hold for requests that begin later: it begins once more, with the same body.
-      return {
-        method: "Fetch.fulfillRequest",
-        params: { responseCode: 307, responseHeaders: [{ name: "location", value: url }] },
-      };
+      return redirectTo(url);
     },
     mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
       const isPage = isWebPage(frames.get(openerFrameId)?.url ?? "");

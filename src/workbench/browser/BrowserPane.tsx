@@ -127,7 +127,6 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
         setRefusal(reason);
       },
       visit: (address) => latest.current.visit(address),
-      openWindow: (address) => /^https?:/.test(address) && void openExternalUrl(address),
       recorded: pushDevtoolsEvent,
     });
     connected.load(latest.current.url);

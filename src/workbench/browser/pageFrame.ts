@@ -15,8 +15,6 @@ interface PageListener {
   refused(reason: string): void;
   /** The user followed a link to another site. */
   visit(url: string): void;
-  /** The page can't open a window of its own. */
-  openWindow(url: string): void;
   recorded(event: DevtoolsEvent): void;
 }
 
@@ -152,9 +150,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
-    // The user's press in the frame counts here as well.
-    else if (data.kind === "window" && navigator.userActivation.isActive)
-      listener.openWindow(textOf(payload.url));
     else if (data.kind === "result") {
       const call = calls.get(Number(payload.id));
       if (payload.error === undefined) call?.resolve(payload.value);

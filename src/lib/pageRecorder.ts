@@ -358,9 +358,11 @@ function recordPage(
 /** Plain ASCII without an early end of the script element. */
 const toScriptText = (value: unknown) => JSON.stringify(value).replaceAll("<", "\\u003c");
 
-/** An element for the page's head. */
-export const pageRecorder = (config: PageConfig & { site: string }): string =>
-  `<script>(${recordPage})(${toScriptText(config)}, (${sourcePlaces})(), ${consoleText})</script>`;
+/** An element for the page's head, in one line: those of the page keep their numbers, which errors name. */
+export const pageRecorder = (config: PageConfig & { site: string }): string => {
+  const script = `(${recordPage})(${JSON.stringify(config)}, (${sourcePlaces})(), ${consoleText})`;
+  return `<script>eval(${toScriptText(script)})</script>`;
+};
 
 /** A script for every frame of the application: it does its work in pages that stand there under their own address. */
 export const frameRecorder = (origins: readonly string[]): string => `{

@@ -105,6 +105,7 @@ test("a site is shown under a name of its own, stays signed in and reports its c
   expect(page.headers["content-security-policy"]).toContain(APPLICATION);
   expect(page.headers["set-cookie"]).toEqual(["user=ada; Path=/; SameSite=None; Secure"]);
   expect(page.html).toContain("Grüße");
+  expect(page.html.split("\n"), "lines keep their numbers").toHaveLength(2);
 
   const { frame, messages } = await runPage(page.html, headers.location ?? "");
   const written = () => messages.flatMap(({ kind, payload }) => (kind === "console" ? [payload.text] : []));

@@ -24,7 +24,8 @@ async function answer(button: string, ...texts: string[]): Promise<void> {
 const add = async (field: string, text: string) => {
   await fillIn(app.page, `aria/${field}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
-  await app.page.waitForSelector(`.board-card ::-p-text(${text})`);
+  // Marked, as it may stand at the end of a long column.
+  await app.page.waitForSelector(`[data-marked] ::-p-text(${text})`);
 };
 const choose = async (list: string, option: string) => {
   await press(list);

@@ -8,6 +8,7 @@ import { AddForm } from "../../app/suite/AddForm.tsx";
 import { useBoardQuery } from "../../app/suite/cardBoard/useBoardQuery.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { markedPlace } from "../../app/suite/useMark.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
@@ -70,8 +71,9 @@ export function ItSuitePage() {
     );
   const createIssue = (title: string) =>
     board.act(async () => {
-      const { key } = await createItIssue({ project_id: project ?? "", title });
+      const { id, key } = await createItIssue({ project_id: project ?? "", title });
       if (boardView === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
+      else markedPlace.set(id);
     });
 
   const showBoard = () => setView("board");

@@ -5,6 +5,7 @@ import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import type { BoardSpot } from "../../app/suite/cardBoard/places.ts";
 import { useBoardQuery } from "../../app/suite/cardBoard/useBoardQuery.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { markedPlace } from "../../app/suite/useMark.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import { formatDay } from "../../lib/format/time.ts";
@@ -40,7 +41,11 @@ export function PipelineView() {
           My deals
         </CheckField>
         {data && <p>{totalsOf(data.columns)}</p>}
-        <AddForm label="New deal" action="Deal" onAdd={(title) => act(() => createDeal({ title }))} />
+        <AddForm
+          label="New deal"
+          action="Deal"
+          onAdd={(title) => act(async () => markedPlace.set((await createDeal({ title })).id))}
+        />
       </div>
       <SuiteError text={error} />
       <div className="suite-split">

@@ -31,7 +31,8 @@ export const getSalesPipeline = async (mine: boolean, won?: ColumnPart, lost?: C
 export const getSalesForecast = (months = 3) =>
   manageRequest<SalesForecast>(`/sales/forecast?months=${months}`);
 
-export const createDeal = (fields: { title: string }) => post("/deals", fields);
+export const createDeal = (body: { title: string }) =>
+  manageRequest<Deal>("/sales/deals", { method: "POST", body });
 export const getDeal = (id: string) => manageRequest<Deal>(dealPath(id));
 export const updateDeal = (id: string, change: DealChange, read: DealRead) =>
   manageRequest(dealPath(id), { method: "PATCH", body: { ...change, read } });

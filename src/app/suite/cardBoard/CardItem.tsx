@@ -6,6 +6,7 @@ import {
   type ReactNode,
   type RefObject,
 } from "react";
+import { useMark } from "../useMark.ts";
 import type { BoardCard } from "./places.ts";
 import type { CardState } from "./useCardMoves.ts";
 
@@ -32,9 +33,10 @@ interface CardItemProps<Card extends BoardCard> {
 
 function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
   const { card, state, isSelected, isTabStop, hasLine, handlers, children } = props;
+  const mark = useMark<HTMLDivElement>(card.id);
   return (
     // biome-ignore lint/a11y/useSemanticElements: an li stands in a ul only
-    <div role="listitem" className={`board-place ${hasLine ? "has-line" : ""}`}>
+    <div {...mark} role="listitem" className={`board-place ${hasLine ? "has-line" : ""}`}>
       <button
         type="button"
         draggable

@@ -111,6 +111,16 @@ describe("connecting an account", () => {
       /^Couldn't sign in to 127\.0\.0\.2: Authentication failed\.$/,
     ],
     [
+      "encryption where a port begins without",
+      () => ({ imap: { host: OUTSIDE_HOST, port: imap.port, secure: true } }),
+      /^Couldn't sign in to 127\.0\.0\.2: this port begins without encryption\. Untick TLS/,
+    ],
+    [
+      "the same of the outgoing server",
+      () => ({ smtp: { host: OUTSIDE_HOST, port: smtp.port, secure: true } }),
+      /to send: this port begins without encryption\. Untick TLS/,
+    ],
+    [
       "a mail server without encryption",
       () => ({ imap: { host: OUTSIDE_HOST, port: imap.plainPort } }),
       /^Couldn't sign in to 127\.0\.0\.2: .*STARTTLS/,

@@ -38,25 +38,24 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
   const { startMailReply } = drafts;
 
   useMailKeys(
-    drafts.open
-      ? {}
-      : {
-          j: mailbox.openNext,
-          ArrowDown: mailbox.openNext,
-          k: mailbox.openPrevious,
-          ArrowUp: mailbox.openPrevious,
-          e: mailbox.archive,
-          r: () => startMailReply("reply"),
-          a: () => startMailReply("all"),
-          f: () => startMailReply("forward"),
-          c: drafts.compose,
-          u: mailbox.markUnread,
-          s: mailbox.star,
-          "/": () => {
-            searchBox.current?.focus();
-            searchBox.current?.select();
-          },
-        },
+    {
+      j: mailbox.openNext,
+      ArrowDown: mailbox.openNext,
+      k: mailbox.openPrevious,
+      ArrowUp: mailbox.openPrevious,
+      e: mailbox.archive,
+      r: () => startMailReply("reply"),
+      a: () => startMailReply("all"),
+      f: () => startMailReply("forward"),
+      c: drafts.compose,
+      u: mailbox.markUnread,
+      s: mailbox.star,
+      "/": () => {
+        searchBox.current?.focus();
+        searchBox.current?.select();
+      },
+    },
+    drafts.open !== null,
   );
 
   const discard = () => {

@@ -115,6 +115,27 @@ it("goes on with older mail once all that was listed is archived", async () => {
   await screen.findByText("Nothing here.");
 });
 
+it("takes keys for a mail that is chosen beside a draft", async () => {
+  for (const subject of ["answered", "chosen"])
+    await deliver(imap.maildir, { from: "ann@example.com", subject });
+  showPage();
+  await userEvent.click(await screen.findByText("answered"));
+  await shows("answered");
+  await press("r");
+  const heading = await screen.findByRole("heading", { name: "Re: answered" });
+  // Somebody who believes to be writing.
+  (document.activeElement as HTMLElement).blur();
+  await press("e");
+  await userEvent.click(screen.getByText("chosen"));
+  await shows("chosen");
+  await press("e");
+  await waitFor(() => expect(subjects()).toEqual(["answered"]));
+  expect(heading.isConnected).toBe(true);
+  await press("e");
+  await screen.findByText("Nothing here.");
+  await userEvent.click(screen.getByRole("button", { name: "Discard" }));
+});
+
 it("brings new mail every two minutes, also to who opens one after the other", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());

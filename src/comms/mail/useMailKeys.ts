@@ -8,16 +8,20 @@ const COVERING = '[aria-modal="true"], [role="menu"], [role="listbox"]';
 /** Held down, these keep going; an archive key must not. */
 const REPEATING = new Set(["j", "k", "ArrowDown", "ArrowUp"]);
 
-/** Single keys act on the mail; the arrows too, while the focus is in the list. */
-export function useMailKeys(keys: Readonly<Record<string, () => void>>): void {
-  const latest = useLatest(keys);
+/**
+ * Single keys act on the mail; the arrows only while the focus is in the list, and all others beside a draft, as they may
+ * be meant for that.
+ */
+export function useMailKeys(keys: Readonly<Record<string, () => void>>, isWriting: boolean): void {
+  const latest = useLatest({ keys, isWriting });
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const action = Object.hasOwn(latest.current, event.key) && latest.current[event.key];
+      const { keys, isWriting } = latest.current;
+      const action = Object.hasOwn(keys, event.key) && keys[event.key];
       if (!action || event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return;
       const target = event.target instanceof Element ? event.target : document.body;
       if (target.closest(TAKES_KEYS) || document.querySelector(COVERING)) return;
-      if (event.key.startsWith("Arrow") && !target.closest(".mail-list")) return;
+      if ((isWriting || event.key.startsWith("Arrow")) && !target.closest(".mail-list")) return;
       event.preventDefault();
       if (!event.repeat || REPEATING.has(event.key)) action();
     };

@@ -81,7 +81,8 @@ function openMail(userData = tempFolder(), keychain = createFakeKeychain()) {
 async function connected() {
   const { mail } = openMail();
   const { id } = await mail.add(account());
-  const inbox = (options: object = {}) => mail.list({ account: id, box: "inbox", ...options });
+  const inbox = async (options: object = {}) =>
+    (await mail.list({ account: id, box: "inbox", ...options })).messages;
   return { mail, id, inbox, newest: async () => (await inbox({ limit: 1 }))[0]?.uid ?? 0 };
 }
 
@@ -159,7 +160,7 @@ describe("connecting an account", () => {
       );
     await expect(mail.renewPassword({ account: id, password: "x" })).rejects.toThrow("Couldn't sign in");
     await mail.renewPassword({ account: id, password: PASSWORD });
-    expect(await inbox()).toHaveLength(1);
+    expect((await inbox()).messages).toHaveLength(1);
   });
 
   it("needs a keychain", async () => {
@@ -226,7 +227,7 @@ describe("listing", () => {
     expect((await inbox({ limit: 1 }))[0]?.subject).toBe("Soeben");
     deliver("Eben gerade", "da");
     expect(await inbox({ query: "Eben gerade" })).toHaveLength(1);
-    expect(await mail.list({ account: id, box: "sent" })).toEqual([]);
+    expect((await mail.list({ account: id, box: "sent" })).messages).toEqual([]);
     await expect(mail.read({ account: id, box: "sent", uid: 1 })).rejects.toThrow(
       "This account has no sent folder.",
     );
@@ -292,7 +293,7 @@ describe("a message", () => {
     expect((await inbox({ limit: 1 }))[0]).toMatchObject({ seen: false, flagged: true });
 
     await mail.archive(ref);
-    const [archived] = await mail.list({ account: id, box: "archive", query: "Ablage" });
+    const [archived] = (await mail.list({ account: id, box: "archive", query: "Ablage" })).messages;
     expect(archived).toMatchObject({ box: "archive", subject: "Ablage", flagged: true });
     const requests = [mail.read, mail.archive, mail.flags];
     for (const request of requests) await expect(request(ref)).rejects.toThrow("That message is gone.");
@@ -356,7 +357,7 @@ it("sends a mail and files exactly what was sent", async () => {
     to: ["zoe@example.com", "b@example.com", "c@example.com"],
   });
 
-  const [copy] = await mail.list({ account: id, box: "sent" });
+  const [copy] = (await mail.list({ account: id, box: "sent" })).messages;
   expect(copy?.seen).toBe(true);
   const message = await mail.read({ account: id, box: "sent", uid: copy?.uid });
   expect(message).toMatchObject({
@@ -386,7 +387,8 @@ it("says who didn't get a mail that is out, and files its copy later when the se
   imap.breakNextAnswer();
   expect(await mail.send({ ...draft, id: "unfiled" })).toEqual({ ok: true, isUnfiled: true });
   await mail.list({ account: id, box: "sent" });
-  const found = async () => (await mail.list({ account: id, box: "sent" })).map(({ messageId }) => messageId);
+  const found = async () =>
+    (await mail.list({ account: id, box: "sent" })).messages.map(({ messageId }) => messageId);
   for (const name of ["<refused@example.com>", "<unfiled@example.com>"])
     expect((await found()).filter((one) => one === name)).toHaveLength(1);
 });
@@ -409,7 +411,9 @@ it("files the copy of every mail sent while the server is frozen, even when the 
   expect(await Promise.all(sendings)).toEqual(names.map(() => ({ ok: true, isUnfiled: true })));
 
   const restarted = openMail(userData, keychain).mail;
-  const subjects = (await restarted.list({ account: id, box: "sent" })).map(({ subject }) => subject);
+  const subjects = (await restarted.list({ account: id, box: "sent" })).messages.map(
+    ({ subject }) => subject,
+  );
   expect(subjects.filter((subject) => names.includes(subject)).sort()).toEqual(names);
   expect(kept()).toBe(0);
 });
@@ -422,7 +426,7 @@ it("keeps the copies that wait while the account is connected anew", async () =>
   expect(await mail.send(draft)).toMatchObject({ isUnfiled: true });
   await mail.remove(first.id);
   const { id } = await mail.add(account());
-  const sent = await mail.list({ account: id, box: "sent" });
+  const { messages: sent } = await mail.list({ account: id, box: "sent" });
   expect(sent.filter(({ subject }) => subject === "Kept")).toHaveLength(1);
 });
 

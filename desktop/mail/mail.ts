@@ -2,13 +2,20 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
-import type { MailAccount, MailMessage, MailSent, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import type { MailAccount, MailListing, MailMessage, MailSent } from "../../src/lib/bridgeTypes.ts";
 import { checkSignIn } from "../../system/mail/servers.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createMailAccounts } from "./accounts.ts";
 import { BrokenOffError, createConnectionPool } from "./connectionPool.ts";
 import { parseBox } from "./folders.ts";
-import { archiveMessage, listMessages, type MessageRef, readMessage, setFlags } from "./messages.ts";
+import {
+  archiveMessage,
+  countUnseen,
+  listMessages,
+  type MessageRef,
+  readMessage,
+  setFlags,
+} from "./messages.ts";
 import { sendMail } from "./send.ts";
 import { createUnfiled } from "./unfiled.ts";
 
@@ -17,7 +24,7 @@ export interface Mail {
   add(input: unknown): Promise<MailAccount>;
   renewPassword(request: unknown): Promise<void>;
   remove(id: unknown): Promise<void>;
-  list(request: unknown): Promise<MailSummary[]>;
+  list(request: unknown): Promise<MailListing>;
   read(request: unknown): Promise<MailMessage>;
   flags(request: unknown): Promise<void>;
   archive(request: unknown): Promise<void>;
@@ -71,9 +78,11 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
       const folder = { account: String(account), box: parseBox(box) };
       return withAnyClient(account, async (client) => {
         if (folder.box === "sent") await unfiled.file(folder.account, client).catch(() => undefined);
-        const listed = await listMessages(client, folder, { limit, query });
+        const messages = await listMessages(client, folder, { limit, query });
+        const unseen = folder.box === "inbox" ? await countUnseen(client) : 0;
         if (folder.box !== "sent") void unfiled.file(folder.account, client).catch(() => undefined);
-        return listed;
+        const listed = messages.filter(({ seen }) => !seen).length;
+        return { messages, unseenBeside: Math.max(0, unseen - listed) };
       });
     },
     read(request) {

@@ -60,6 +60,12 @@ export async function listMessages(
   });
 }
 
+/** Of the whole inbox. */
+export async function countUnseen(client: ImapFlow): Promise<number> {
+  const { unseen = 0 } = (await client.status("INBOX", { unseen: true })) || {};
+  return unseen;
+}
+
 /** The numbers of the newest messages that match, step by step from the end of the box. */
 async function searchBack(client: ImapFlow, box: Box, query: string, limit: number): Promise<number[]> {
   const anywhere = { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] };

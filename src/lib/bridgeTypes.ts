@@ -196,6 +196,11 @@ export interface MailSummary extends MailMessageRef {
   seen: boolean;
   flagged: boolean;
 }
+export interface MailListing {
+  messages: MailSummary[];
+  /** How many more are unread in the inbox; of other boxes nobody asks. */
+  unseenBeside: number;
+}
 export interface MailMessage extends MailMessageRef {
   messageId: string;
   inReplyTo: string;

@@ -12,7 +12,7 @@ const MAIL_BOXES: readonly { id: MailBox; label: string; icon: IconName }[] = [
 interface MailSideProps {
   accounts: readonly MailAccount[];
   box: MailBox;
-  /** Unseen messages of the inbox, as far as they are listed. */
+  /** Unseen messages of the inbox, while that is shown. */
   unseen: number;
   onCompose(): void;
   onShowBox(box: MailBox): void;

@@ -84,7 +84,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
         <MailSide
           accounts={accounts}
           box={mailbox.box}
-          unseen={messages.filter(({ seen }) => !seen).length}
+          unseen={mailbox.unseen}
           onCompose={drafts.compose}
           onShowBox={mailbox.showBox}
           onAddAccount={() => setConnecting(true)}

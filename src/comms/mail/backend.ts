@@ -2,6 +2,7 @@
 import type {
   MailAccount,
   MailAccountInput,
+  MailListing,
   MailMessage,
   MailMessageRef,
   MailSendRequest,
@@ -44,7 +45,7 @@ export const listMailMessages = (
   box: MailBox,
   query = "",
   limit = 50,
-): Promise<MailSummary[]> => ask((mail) => mail.list({ account, box, query, limit }));
+): Promise<MailListing> => ask((mail) => mail.list({ account, box, query, limit }));
 
 const refOf = ({ account, box, uid, validity }: MailMessageRef): MailMessageRef => ({
   account,

@@ -105,8 +105,10 @@ it("goes on with older mail once all that was listed is archived", async () => {
   vi.stubGlobal("tarnwick", { mail: { ...mail, list } });
   showPage();
   await waitFor(() => expect(subjects()).toEqual(["newer"]));
+  screen.getByRole("img", { name: "2 unread" });
   await press("j");
   await shows("newer");
+  await screen.findByRole("img", { name: "1 unread" });
   await press("e");
   await waitFor(() => expect(subjects()).toEqual(["older"]));
   await press("j");

@@ -125,6 +125,8 @@ export function useMailbox(
     box,
     query,
     messages,
+    /** In the inbox, while that is shown. */
+    unseen: lists.unseenBeside + messages.filter(({ seen }) => !seen).length,
     errors: lists.errors,
     isLoading: lists.isLoading,
     isIncomplete: lists.isIncomplete,

@@ -1,7 +1,7 @@
 /** The lists of one box, one for each account, read again every two minutes. */
 import { type QueryClient, type UseQueryResult, useQueries, useQueryClient } from "@tanstack/react-query";
 import { useEffect } from "react";
-import type { MailAccount, MailMessageRef, MailSummary } from "../../../lib/bridgeTypes.ts";
+import type { MailAccount, MailListing, MailMessageRef, MailSummary } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { listMailMessages, type MailBox, type MailFlags, mailMessageKey } from "../backend.ts";
 import { sortByDateDesc } from "../texts.ts";
@@ -41,9 +41,10 @@ function usePolling(accounts: readonly MailAccount[], box: MailBox, query: strin
   }, [client, accounts, box, query]);
 }
 
-function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
+function joinLists(lists: UseQueryResult<MailListing>[]) {
   return {
-    messages: sortByDateDesc(lists.flatMap(({ data }) => data ?? [])),
+    messages: sortByDateDesc(lists.flatMap(({ data }) => data?.messages ?? [])),
+    unseenBeside: lists.reduce((sum, { data }) => sum + (data?.unseenBeside ?? 0), 0),
     failures: lists.map(({ error }) => error),
     isLoading: lists.some(({ isFetching }) => isFetching),
     /** An account hasn't answered yet. */
@@ -67,7 +68,10 @@ type Change = (list: MailSummary[], key: string) => MailSummary[];
 
 function changeLists(client: QueryClient, ref: MailMessageRef, change: Change): void {
   const queryKey = listKey(ref.account, ref.box);
-  client.setQueriesData<MailSummary[]>({ queryKey }, (list) => list && change(list, mailMessageKey(ref)));
+  client.setQueriesData<MailListing>(
+    { queryKey },
+    (list) => list && { ...list, messages: change(list.messages, mailMessageKey(ref)) },
+  );
   // An answer that is under way doesn't know of the change.
   if (client.isFetching({ queryKey })) void client.invalidateQueries({ queryKey });
 }
@@ -80,6 +84,6 @@ export const showFlags = (client: QueryClient, ref: MailMessageRef, change: Mail
 export function takeFromLists(client: QueryClient, ref: MailMessageRef): void {
   changeLists(client, ref, (list, key) => list.filter((message) => mailMessageKey(message) !== key));
   // It held the newest of the box: older ones may be left.
-  const lists = client.getQueriesData<MailSummary[]>({ queryKey: listKey(ref.account, ref.box) });
-  if (lists.some(([, list]) => list?.length === 0)) void refreshBox(client, ref.account, ref.box);
+  const lists = client.getQueriesData<MailListing>({ queryKey: listKey(ref.account, ref.box) });
+  if (lists.some(([, list]) => list?.messages.length === 0)) void refreshBox(client, ref.account, ref.box);
 }

@@ -20,6 +20,7 @@ import { McpRuntime } from "./mcp/runtime.ts";
 import { MemoryStore } from "./memory/memoryStore.ts";
 import { ModelClient } from "./model/modelClient.ts";
 import { HostLinks } from "./remote/hostLinks.ts";
+import { Hider } from "./secretForms.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
 import { KnownCommits } from "./workspace/foreignCommits.ts";
@@ -83,6 +84,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     changes,
     commits,
     mcp,
+    hider: new Hider(),
     firstRetryMs: clock.firstRetryMs,
   };
   const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);

@@ -2,7 +2,7 @@
 import path from "node:path";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { MADE_ENVIRONMENT_VARIABLE } from "../../tarnwick-orchestrator/settings.ts";
-import type { FromAgent, ToAgent } from "../../tarnwick-orchestrator/unattended/protocol.ts";
+import type { FromAgent, Said, Task } from "../../tarnwick-orchestrator/unattended/protocol.ts";
 import { lineReader } from "../sandbox/keeperMessages.ts";
 import { ownPrograms } from "../sandbox/ownPrograms.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
@@ -12,7 +12,7 @@ export interface AgentTurn {
   root: string;
   /** The sandbox's door to the models. */
   models: string;
-  message: Exclude<ToAgent, { say: string }>;
+  task: Task;
   signal: AbortSignal;
   onSession(id: string): void;
   onEvent(event: SessionEvent): void;
@@ -50,12 +50,12 @@ export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<v
         else read(text);
       },
       onStart(write) {
-        write(`${JSON.stringify(turn.message)}\n`);
+        write(`${JSON.stringify(turn.task)}\n`);
         turn.onStart((text) => {
           count += 1;
           const id = count;
           const heard = new Promise<boolean>((resolve) => waiting.set(id, resolve));
-          write(`${JSON.stringify({ say: text, id } satisfies ToAgent)}\n`);
+          write(`${JSON.stringify({ say: text, id } satisfies Said)}\n`);
           return heard;
         });
       },

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { secretHider } from "../workplace/secrets.ts";
+import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import { createStepTeller } from "./agentSteps.ts";
 
 test("a credential isn't shown in part where a long text is cut", () => {

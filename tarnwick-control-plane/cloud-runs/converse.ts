@@ -38,17 +38,26 @@ export async function converse(
   desk: RunDesk,
   environment: RunEnvironment | null,
   signal: AbortSignal,
-  /** `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. */
+  /**
+   * `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. `hidden`:
+   * what it isn't shown.
+   */
   {
     conflicts,
     refusal,
     isDone,
-  }: { conflicts: readonly string[]; refusal: Refusal | undefined; isDone: boolean },
+    hidden,
+  }: {
+    conflicts: readonly string[];
+    refusal: Refusal | undefined;
+    isDone: boolean;
+    hidden: readonly string[];
+  },
 ): Promise<Outcome> {
   const { request } = desk.run();
   const home = environment ? homeOf(sandbox, environment) : place;
   const where = home === place ? "" : ` in ${home}`;
-  const options = await turnOptions(services, desk, environment, where, sandbox.isClosed);
+  const options = await turnOptions(services, desk, environment, where, sandbox.isClosed, hidden.length > 0);
   if (!desk.run().progress.session) desk.tell("plan_start");
   const wasAtTask = desk.run().progress.isAtTask;
   const said = desk.nextMessage();
@@ -72,9 +81,12 @@ export async function converse(
       root: place,
       models: sandbox.doors.models ?? "",
       signal,
-      message: session
-        ? { session, continue: { ...options, message } satisfies ContinueRequest }
-        : { start: newSession(options, message, request) },
+      task: {
+        hidden,
+        ...(session
+          ? { session, continue: { ...options, message } satisfies ContinueRequest }
+          : { start: newSession(options, message, request) }),
+      },
       onSession: (id) => desk.progress({ session: id }),
       onEvent: teller.take,
       onStart: (say) => void desk.listen(say),
@@ -131,6 +143,7 @@ async function turnOptions(
   /** Its commands belong, if not to where the agent is. */
   where: string,
   isClosed: boolean,
+  hasSecrets: boolean,
 ): Promise<TurnOptions> {
   const { request, progress } = desk.run();
   const { modelClass = "auto", modelOverride } = request;
@@ -149,6 +162,8 @@ async function turnOptions(
       "Only the repository that you are in is pushed. What has to change in those inside it and beside it can't be: name it in your last message.",
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
+    hasSecrets &&
+      "The values of credentials are shown to you as ••••. Your commands have the true ones in their environment; never write •••• into a file in their place.",
     test_command && `Prove that your change works with \`${test_command}\`${where}.`,
     start_command && `\`${start_command}\`${where} starts the project.`,
     ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),

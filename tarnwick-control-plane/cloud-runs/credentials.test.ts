@@ -1,10 +1,12 @@
-/** No credential is pushed with the work. */
+/** No credential is pushed with the work, or kept with what its agent has seen. */
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
 import { expect, test } from "vitest";
 import { gitLine } from "../hosted-git/git.ts";
 import { kinds, SESSIONS, startRuns } from "../testing/cloudRuns.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 
-const { ada, makeProject, launch, read, watch, fileOf } = await startRuns();
+const { cloud, ada, makeProject, launch, read, watch, fileOf } = await startRuns();
 
 test("credentials and changes beside the repository are never pushed, and both are told", async () => {
   const [project, second] = [await makeProject(), await makeProject()];
@@ -97,4 +99,25 @@ test("work with a value that is no secret waits until its user has said so", asy
   await watch(id);
   expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
   expect(await fileOf(project.folder, await read(id), "region.txt")).toBe("us-east-1");
+});
+
+test("an agent sees its project whole, and no credential beyond that", async () => {
+  const project = await makeProject();
+  await commitFiles(project.folder, "main", { "compose.yml": "image: postgres\n" }, "main");
+  const spec = { repos: [{ url: project.url }] };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Seen", spec });
+  for (const [name, value] of Object.entries({ KEY: "top-secret-value", USER_NAME: "postgres" }))
+    await ada.json(`/v1/environments/${environment_id}/secrets`, { name, value }, "PUT");
+  const id = await launch(project.url, "run `echo $KEY; cat compose.yml`", { environment_id });
+  await watch(id);
+  const sessions = path.join(
+    cloud.services.settings.dataFolder ?? "",
+    "agent-runs",
+    id,
+    "home/.tarnwick/agent/sessions",
+  );
+  const [session = ""] = readdirSync(sessions);
+  const history = readFileSync(path.join(sessions, session, "history.jsonl"), "utf8");
+  expect(history).toContain("••••\\nimage: postgres");
+  expect(history).not.toContain("top-secret-value");
 });

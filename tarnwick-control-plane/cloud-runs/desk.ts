@@ -1,9 +1,10 @@
 /** The record of a run as its work sees it. */
 import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import type { Job } from "../jobs/jobs.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { type RunSecret, secretHider } from "../workplace/secrets.ts";
+import type { RunSecret } from "../workplace/secrets.ts";
 import type { Tell } from "../workplace/workspace.ts";
 import { keepCanvases } from "./canvases.ts";
 import type { Listener, Messages } from "./messages.ts";

@@ -6,7 +6,8 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
-import { type Git, UntakenFiles } from "../workplace/ground.ts";
+import { EMPTY_TREE, type Git, UntakenFiles } from "../workplace/ground.ts";
+import { formsToHide } from "../workplace/leaks.ts";
 import { copiesIn, newestCommit, openSource } from "../workplace/source.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import {
@@ -135,6 +136,8 @@ export async function workOnRun(
         return base && ground ? readChanges(git, ground, base) : null;
       });
     let asked: string[] = [];
+    const known = desk.run().progress.base?.commit ?? EMPTY_TREE;
+    const hidden = await formsToHide(folder, desk.secrets, known, signal);
     for (let isDone = false; ; isDone = true) {
       desk.progress({ conflicts });
       desk.show(look);
@@ -145,7 +148,7 @@ export async function workOnRun(
         desk,
         environment,
         AbortSignal.any([signal, turnEnd.signal]),
-        { conflicts, refusal, isDone },
+        { conflicts, refusal, isDone, hidden },
       ).catch((error: unknown): Outcome => {
         if (!turnEnd.signal.aborted || signal.aborted) throw error;
         desk.tell("budget_exhausted");

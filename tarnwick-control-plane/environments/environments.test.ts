@@ -3,11 +3,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
+import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import { linkGithubPerson } from "../github/people.ts";
 import { startGithubServer } from "../testing/githubServer.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
-import { secretHider } from "../workplace/secrets.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
 import { openSecrets } from "./secrets.ts";
 

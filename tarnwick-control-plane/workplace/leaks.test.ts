@@ -3,10 +3,11 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import { git } from "../hosted-git/git.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { findCredentials } from "./leaks.ts";
-import { type RunSecret, secretHider } from "./secrets.ts";
+import type { RunSecret } from "./secrets.ts";
 import { copiesIn, copyOf, RESULT } from "./source.ts";
 
 const makeKey = () =>

@@ -1,8 +1,9 @@
 /** Credentials in what is about to be pushed: programs that got them write them into files. */
+import { writtenForms } from "../../tarnwick-orchestrator/secretForms.ts";
 import { git } from "../hosted-git/git.ts";
 import { failure } from "../shared/errors.ts";
 import { searchOddTexts } from "./oddTexts.ts";
-import { type RunSecret, writtenForms } from "./secrets.ts";
+import type { RunSecret } from "./secrets.ts";
 import { copyOf, RESULT } from "./source.ts";
 
 const SEARCH_MS = 10 * 60_000;
@@ -28,6 +29,48 @@ function inPortions(names: readonly string[]): string[][] {
   return portions;
 }
 
+/** Asks git about a run's copy of its repository. */
+const reading =
+  (runFolder: string, signal: AbortSignal) =>
+  async (args: readonly string[], input?: string): Promise<string> => {
+    const options = { answers: [0, 1], signal, timeoutMs: SEARCH_MS, ...(input !== undefined && { input }) };
+    const { text, isCut } = await git(copyOf(runFolder), args, options);
+    // What wasn't looked at may hold anything.
+    if (isCut) throw failure(504, "Nothing was pushed: looking for credentials in it took too long.");
+    return text;
+  };
+type Ask = ReturnType<typeof reading>;
+
+/** By the input, since everybody on this computer sees a program's arguments. */
+const search = (ask: Ask, wanted: readonly string[], options: readonly string[]) =>
+  ask(["grep", "--text", "-F", "-f", "-", ...options], `${wanted.join("\n")}\n`);
+
+/** A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address. */
+async function withoutKnown(ask: Ask, forms: readonly string[], commits: readonly string[]) {
+  const texts = commits.length > 0 ? [await search(ask, forms, ["-h", "--only-matching", ...commits])] : [];
+  for (const commit of commits) texts.push(await ask(["ls-tree", "-r", "-z", "--name-only", commit]));
+  return forms.filter((form) => !texts.some((text) => text.includes(form)));
+}
+
+/**
+ * What an agent isn't shown of the credentials that its commands get. What the project itself shows stays: the agent has
+ * to read and change it. Those for the setup never come to where the agent is, not even for this.
+ */
+export async function formsToHide(
+  runFolder: string,
+  secrets: readonly RunSecret[],
+  commit: string,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const forms = formsOf(secrets.filter(({ buildOnly }) => !buildOnly));
+  if (forms.length === 0) return [];
+  return withoutKnown(reading(runFolder, signal), forms, [commit]).catch(() => {
+    signal.throwIfAborted();
+    // It would take too long to know.
+    return forms;
+  });
+}
+
 /** A credential and where it stands. */
 export interface Leak {
   name: string;
@@ -43,16 +86,7 @@ export async function findCredentials(
   const forms = formsOf(secrets);
   if (forms.length === 0) return [];
   const copy = copyOf(runFolder);
-  const ask = async (args: readonly string[], input?: string) => {
-    const options = { answers: [0, 1], signal, timeoutMs: SEARCH_MS, ...(input !== undefined && { input }) };
-    const { text, isCut } = await git(copy, args, options);
-    // What wasn't looked at may hold anything.
-    if (isCut) throw failure(504, "Nothing was pushed: looking for credentials in it took too long.");
-    return text;
-  };
-  // By the input, since everybody on this computer sees a program's arguments.
-  const search = (wanted: readonly string[], options: readonly string[]) =>
-    ask(["grep", "--text", "-F", "-f", "-", ...options], `${wanted.join("\n")}\n`);
+  const ask = reading(runFolder, signal);
   const namesFrom = (commit: string, found: string) =>
     recordsIn(found).map((name) => name.slice(commit.length + 1));
 
@@ -69,7 +103,7 @@ export async function findCredentials(
       const changed = recordsIn(await ask([...list, ...(before ? [before] : []), commit]));
       for (const names of inPortions(changed)) {
         const among = ["-z", "--name-only", commit, "--", ...names];
-        for (const name of namesFrom(commit, await search(wanted, among))) leaks.add(name);
+        for (const name of namesFrom(commit, await search(ask, wanted, among))) leaks.add(name);
         const texts = new Set(namesFrom(commit, await ask(["grep", "-I", "-e", "", ...among])));
         const others = names.filter((name) => !texts.has(name));
         for (const name of await searchOddTexts(copy, commit, others, shows, signal)) leaks.add(name);
@@ -80,14 +114,11 @@ export async function findCredentials(
   };
   const known = lines.flatMap((line) => (line.startsWith("-") ? [line.slice(1).split(" ")[0] ?? ""] : []));
   if ((await find(forms)).length === 0) return [];
-  // A password such as "postgres" is no secret where it stands in the project's own examples, whole or in an address.
-  const texts = known.length > 0 ? [await search(forms, ["-h", "--only-matching", ...known])] : [];
-  for (const commit of known) texts.push(await ask(["ls-tree", "-r", "-z", "--name-only", commit]));
-  const isKnown = (form: string) => texts.some((text) => text.includes(form));
-  if ((await find(forms.filter((form) => !isKnown(form)))).length === 0) return [];
+  const unknown = new Set(await withoutKnown(ask, forms, known));
+  if ((await find([...unknown])).length === 0) return [];
   const leaks = new Map<string, string[]>();
   for (const secret of secrets) {
-    const files = await find(formsOf([secret]).filter((form) => !isKnown(form)));
+    const files = await find(formsOf([secret]).filter((form) => unknown.has(form)));
     if (files.length > 0) leaks.set(secret.name, [...new Set([...(leaks.get(secret.name) ?? []), ...files])]);
   }
   return [...leaks].map(([name, files]) => ({ name, files }));

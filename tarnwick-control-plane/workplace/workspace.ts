@@ -5,6 +5,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import type { EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubRepository } from "../github/access.ts";
 import { whySuspended } from "../github/installations.ts";
@@ -16,7 +17,7 @@ import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
 import { beginAt, type Git, moveTo } from "./ground.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
-import { type RunSecret, secretHider } from "./secrets.ts";
+import type { RunSecret } from "./secrets.ts";
 import { branchesOf, cloneSource, copiesIn, copyOf, openSource, type SourceServices } from "./source.ts";
 
 /** Where a step of the run is shown. */

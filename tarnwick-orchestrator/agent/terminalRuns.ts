@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import type { Hider } from "../secretForms.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { endGroup, hasLeftBehind } from "../workspace/processGroups.ts";
 import { isInside } from "../workspace/roots.ts";
@@ -15,10 +16,12 @@ export class TerminalRuns {
   readonly #folders = new WeakMap<CommandRun, string>();
   #ofTurn: CommandRun[] = [];
   readonly #keepGroups: (groups: number[]) => void;
+  readonly #hider: Hider;
 
   /** `keepGroups` notes the process groups of what runs, for a later process that has to end them. */
-  constructor(name: string, keepGroups: (groups: number[]) => void) {
+  constructor(name: string, keepGroups: (groups: number[]) => void, hider: Hider) {
     this.name = name;
+    this.#hider = hider;
     this.#keepGroups = keepGroups;
   }
 
@@ -32,7 +35,7 @@ export class TerminalRuns {
       emit("terminal", { command, chunk: "", stream: "stdout", ...fields }, run.id);
     const run = new CommandRun(
       command,
-      { cwd, env: ENVIRONMENT },
+      { cwd, env: ENVIRONMENT, hider: this.#hider },
       {
         onOutput: (stream, chunk) => report({ stream, chunk }),
         onEnd: (code) => {

@@ -41,6 +41,8 @@ export interface ToolContext {
   terminals: TerminalRuns;
   changes: ChangeRecorder;
   signal: AbortSignal;
+  /** Leaves out what the agent's programs know and neither the model nor a file of the conversation may. */
+  hide: (text: string) => string;
   /** The user wants no questions about searches of the web. */
   searchesFreely: boolean;
   emit: EmitEvent;
@@ -77,6 +79,8 @@ export interface Tool {
   isParallel?: boolean;
   /** The same call may get further each time, as "next page" does: what came of it tells. */
   goesOn?: boolean;
+  /** Leaves the secrets of the tool's own program out of what it answers. */
+  hide?: (text: string) => string;
   /** The other tool's call that some of its own stand for: the user sees that one. */
   standsFor?: (args: Record<string, unknown>) => ToolCall | null;
   run: (args: Record<string, unknown>, context: ToolContext) => Promise<ToolResult>;

@@ -27,15 +27,18 @@ function shownArguments(args: Record<string, unknown>, { folders }: ToolContext)
   return { ...args, path: folders.locate(path).shown };
 }
 
+/** All that comes into the conversation from outside comes through here. */
 async function runTool(tool: Tool, args: Record<string, unknown>, context: ToolContext): Promise<Outcome> {
+  const hide = (text: string) => context.hide(tool.hide?.(text) ?? text);
   try {
-    return { ok: true, ...(await tool.run(args, context)) };
+    const result = await tool.run(args, context);
+    return { ok: true, ...result, output: hide(result.output) };
   } catch (error) {
     context.signal.throwIfAborted();
     const expected = [ToolError, RequestError, PermissionRefused].some((type) => error instanceof type);
     if (!expected) console.error(`[tool] ${toolName(tool)} failed:`, error);
     const shown = error instanceof PermissionRefused && { shown: error.shown };
-    return { ok: false, output: messageOf(error), ...shown };
+    return { ok: false, output: hide(messageOf(error)), ...shown };
   }
 }
 

@@ -1,5 +1,6 @@
 import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
+import { Hider } from "../secretForms.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { readState, stateBeside, textOf } from "./fileState.ts";
@@ -32,14 +33,16 @@ const LEFT_ALONE_MS = 10_000;
 export class ChangeRecorder {
   readonly #kept: KeptFiles;
   readonly #indexes: string;
+  readonly #hider: Hider;
   readonly #folders = new Map<string, Watched>();
   /** Two commands that end at once would tell the same. */
   readonly #inOrder = createSerial();
 
-  /** `indexes`: a folder for what may be lost at any time. */
-  constructor(kept: KeptFiles, indexes: string) {
+  /** `indexes`: a folder for what may be lost at any time. `hider`: for what is told of the files. */
+  constructor(kept: KeptFiles, indexes: string, hider = new Hider()) {
     this.#kept = kept;
     this.#indexes = indexes;
+    this.#hider = hider;
     fileWrites.add((write) => {
       for (const watched of this.#folders.values()) noteWrite(watched, write);
     });
@@ -273,7 +276,9 @@ export class ChangeRecorder {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
     const shown = nameOf(file);
     const texts = [textOf(before), textOf(after)];
-    const unified = texts.includes(undefined) ? "" : fileDiff(shown, texts[0] ?? null, texts[1] ?? null);
+    const unified = texts.includes(undefined)
+      ? ""
+      : this.#hider.hide(fileDiff(shown, texts[0] ?? null, texts[1] ?? null));
     return {
       path: shown,
       unified: unified.length > MAX_DIFF ? unified.slice(0, unified.indexOf("\n@@") + 1) : unified,

@@ -103,6 +103,7 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
       },
     },
     shownName: qualified,
+    hide: connection.hide,
     goesOn: true,
     access: "run",
     async run(args, context) {
@@ -157,5 +158,5 @@ export function resourceTool(server: string, connection: McpConnection): Tool {
       }
     },
   });
-  return { ...tool, shownName: qualified };
+  return { ...tool, shownName: qualified, hide: connection.hide };
 }

@@ -156,6 +156,8 @@ export class McpConnection {
   readonly #mayStart: () => Promise<boolean>;
   /** Brings the stored credentials; null when there are none. */
   #signIn: SignIn | null;
+  /** Leaves out the secrets that the server was given. */
+  readonly hide: (text: string) => string;
   readonly #calls = new Set<ServerCall>();
   #client: Client | null = null;
   #complaints = "";
@@ -184,6 +186,7 @@ export class McpConnection {
     startFolder: string,
     mayStart: () => Promise<boolean>,
     signIn: SignIn | null,
+    hide = (text: string) => text,
   ) {
     this.#def = def;
     this.#isInstalled = mcpTransport(def) !== "stdio";
@@ -191,6 +194,7 @@ export class McpConnection {
     this.#startFolder = startFolder;
     this.#mayStart = mayStart;
     this.#signIn = signIn;
+    this.hide = hide;
     this.#settled = this.#start();
   }
 
@@ -287,7 +291,7 @@ export class McpConnection {
   }
 
   #withComplaint(reason: string): string {
-    return [reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — ");
+    return this.hide([reason, mainComplaint(this.#complaints)].filter(Boolean).join(" — "));
   }
 
   #drop(): void {

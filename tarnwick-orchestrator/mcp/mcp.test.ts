@@ -21,6 +21,7 @@ import type { McpServerStatus, PermissionLevel } from "../../src/lib/orchestrato
 import { createSafeStorage } from "../../system/safeStorage.ts";
 import { listen } from "../../system/testing/listen.ts";
 import type { Tool, ToolContext } from "../agent/tool.ts";
+import { runToolCalls } from "../agent/toolCalls.ts";
 import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
@@ -532,6 +533,32 @@ const callContext = () =>
     },
   }) as unknown as ToolContext;
 const namesOf = (tools: Tool[]) => tools.map(({ shownName }) => shownName);
+
+test("an agent doesn't hear the secrets that a server was given", async () => {
+  const secretsFile = path.join(folders.base, "secrets.json");
+  writeFileSync(secretsFile, JSON.stringify({ GREETING: btoa("tok-12345") }));
+  // Stands for the keychain, which a test computer may not have.
+  const userStorage = { ...createSafeStorage("test"), decrypt: async (data: Uint8Array) => String(data) };
+  writeConfig(home, ".tarnwick/mcp.json", {
+    test: local({ env: { GREETING: reference("secret:GREETING") } }),
+  });
+  const runtime = startRuntime("", { secretsFile, userStorage });
+  const tools = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  const finish = vi.fn();
+  const history = { beginChanging() {}, begin() {}, finish };
+  const context = { ...callContext(), history, emit: vi.fn(), hide: (text: string) => text };
+  const call = { name: "test__greet", arguments: '{"name":"Ada"}' };
+  await runToolCalls(
+    { role: "assistant", tool_calls: [{ id: "1", type: "function", function: call }] },
+    tools,
+    context as unknown as ToolContext,
+  );
+  expect(finish.mock.calls[0]?.[1]).toMatchObject({ output: "•••• Ada" });
+  expect(context.emit).toHaveBeenLastCalledWith(
+    "tool_result",
+    expect.objectContaining({ output: "•••• Ada" }),
+  );
+});
 
 test("a sign-in, and its end, counts in every folder", async () => {
   const provider = await startSignInProvider(true);

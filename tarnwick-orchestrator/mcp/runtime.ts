@@ -9,6 +9,7 @@ import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
+import { secretHider } from "../secretForms.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
@@ -317,7 +318,8 @@ export class McpRuntime {
   async #connection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
     if (server.fault || (await this.#switches.state(server, root)) !== "on") return null;
     const key = this.#key(root, server.name);
-    const written = expandDefinition(server.def, await this.#sources(root, server.def));
+    const sources = await this.#sources(root, server.def);
+    const written = expandDefinition(server.def, sources);
     const def = { ...written, args: written.args?.map((arg) => (arg === "." ? root : arg)) };
     const { disabledTools: _, ...started } = def;
     const text = JSON.stringify(started);
@@ -334,7 +336,15 @@ export class McpRuntime {
     }
     void running?.connection.close();
     const mayStart = () => this.#switches.isAccepted(server, root);
-    const connection = new McpConnection(def, root, startFolder, mayStart, isSignedIn ? signIn : null);
+    const secrets = mcpSecretNames(server.def).map((name) => ({ value: sources.secret(name) ?? "" }));
+    const connection = new McpConnection(
+      def,
+      root,
+      startFolder,
+      mayStart,
+      isSignedIn ? signIn : null,
+      secretHider(secrets),
+    );
     this.#running.set(key, { root, name: server.name, text, def, connection, folder });
     this.#looking ??= setInterval(() => void this.#endNeedless(), LOOK_MS).unref();
     return connection;

@@ -190,6 +190,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: Hi
     terminals,
     changes: services.changes,
     signal,
+    hide: services.hider.hide,
     searchesFreely: record.options.wishes?.search_freely ?? false,
     emit,
     ...userRequests(cards, emit, signal),

@@ -95,8 +95,10 @@ export class Session {
       permissions: new PermissionGate(root, options.permission ?? "default-approvals", record, () =>
         services.commits.findForeign(root),
       ),
-      terminals: new TerminalRuns(record.id, (groups) =>
-        writeFileSync(runningFile(folder), JSON.stringify(groups)),
+      terminals: new TerminalRuns(
+        record.id,
+        (groups) => writeFileSync(runningFile(folder), JSON.stringify(groups)),
+        services.hider,
       ),
       missingServers: [],
       knownFiles: new Map<string, KnownFiles>(),

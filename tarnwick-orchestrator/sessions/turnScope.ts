@@ -10,6 +10,7 @@ import type { ServerQuestions } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
+import type { Hider } from "../secretForms.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import type { PendingCards } from "./cards.ts";
 import type { EventLog } from "./eventLog.ts";
@@ -27,6 +28,8 @@ export interface AgentServices {
     agentTools(root: string, questions: ServerQuestions): Promise<unknown>;
     toolsNow(root: string): Tool[];
   };
+  /** For the secrets that all commands get; on the user's own computer they get none. */
+  hider: Hider;
   firstRetryMs: number;
 }
 

@@ -12,19 +12,24 @@ import { KeptFiles } from "../changes/keptFiles.ts";
 import { McpRuntime } from "../mcp/runtime.ts";
 import { MemoryStore } from "../memory/memoryStore.ts";
 import { ModelClient } from "../model/modelClient.ts";
+import { Hider } from "../secretForms.ts";
 import type { Session } from "../sessions/session.ts";
 import { SessionStore } from "../sessions/sessionStore.ts";
 import { readSettings } from "../settings.ts";
 import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { killAllGroups } from "../workspace/processGroups.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
-import type { FromAgent, ToAgent } from "./protocol.ts";
+import type { FromAgent, Said, Task } from "./protocol.ts";
 
 // Standard output belongs to the events.
 console.log = console.info = console.error;
 
 const { dataDir, firstRoot, modelsUrl, modelsToken, secretsFile } = readSettings(process.env);
 const tell = (line: FromAgent) => void process.stdout.write(`${JSON.stringify(line)}\n`);
+
+const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();
+const task = JSON.parse((await lines.next()).value ?? "") as Task;
+const hider = new Hider(task.hidden);
 
 const storage = createSafeStorage("Tarnwick agent service");
 const commits = new KnownCommits(path.join(dataDir, "known-commits.json"));
@@ -39,9 +44,14 @@ const mcp = new McpRuntime({
 const services = {
   model: new ModelClient(modelsUrl, modelsToken),
   memory: new MemoryStore(path.join(dataDir, "memory")),
-  changes: new ChangeRecorder(new KeptFiles(path.join(dataDir, "kept-files")), path.join(dataDir, "indexes")),
+  changes: new ChangeRecorder(
+    new KeptFiles(path.join(dataDir, "kept-files")),
+    path.join(dataDir, "indexes"),
+    hider,
+  ),
   commits,
   mcp,
+  hider,
   firstRetryMs: 1000,
 };
 const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
@@ -50,11 +60,6 @@ const sessions = new SessionStore(path.join(dataDir, "sessions"), services, root
 let session: Session | undefined;
 /** How often it may go on after many steps, without anybody to ask. What it may cost is decided where it is paid. */
 let extensions = 4;
-
-async function begin(message: Exclude<ToAgent, { say: string }>): Promise<Session> {
-  if ("start" in message) return sessions.create(message.start);
-  return sessions.continue(message.session, message.continue);
-}
 
 function declineCards(event: SessionEvent): void {
   if (event.type === "confirm_request") session?.resolveCard(event.id, "confirm", "skip");
@@ -91,8 +96,10 @@ async function end(): Promise<void> {
   process.stdout.write("", () => process.exit(0));
 }
 
-for await (const line of createInterface({ input: process.stdin })) {
-  const message = JSON.parse(line) as ToAgent;
-  if ("say" in message) tell({ said: message.id, isHeard: await steer(message.say) });
-  else follow(await begin(message));
+follow(
+  "start" in task ? await sessions.create(task.start) : await sessions.continue(task.session, task.continue),
+);
+for await (const line of lines) {
+  const { say, id } = JSON.parse(line) as Said;
+  tell({ said: id, isHeard: await steer(say) });
 }

@@ -1,12 +1,21 @@
 import type { ContinueRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 
-/** Lines of standard input: the first says what to do, later ones are for the agent while it works. */
-export type ToAgent =
+/** The first line of standard input. */
+export type Task = (
   | { start: SessionSpec }
   /** A session of an earlier process, which left its files in the same data folder. */
   | { continue: ContinueRequest; session: string }
-  | { say: string; id: number };
+) & {
+  /** How the secrets of its commands are written: neither the model nor the agent's own files get these. */
+  hidden?: readonly string[];
+};
+
+/** Further ones, for the agent while it works. */
+export interface Said {
+  say: string;
+  id: number;
+}
 
 /** Lines of standard output. */
 export type FromAgent =

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { Readable } from "node:stream";
 import { stripAnsi } from "../../src/lib/ansi/stripAnsi.ts";
+import { Hider } from "../secretForms.ts";
 import { runShell, type ShellCommand, type ShellOptions } from "./shell.ts";
 import { runInTerminal } from "./terminalRun.ts";
 
@@ -27,6 +28,8 @@ export class CommandRun {
   readonly command: string;
   readonly #shell: ShellCommand;
   readonly #reader: CommandReader;
+  readonly #hider: Hider;
+  readonly #waiting: { end(): void }[] = [];
   #pending: { stream: StreamName; text: string }[] = [];
   #timer: NodeJS.Timeout | null = null;
   #pieces = 0;
@@ -34,9 +37,14 @@ export class CommandRun {
   exitCode: number | null = null;
   readonly finished: Promise<void>;
 
-  constructor(command: string, options: ShellOptions & { tty?: boolean }, reader: CommandReader) {
+  constructor(
+    command: string,
+    options: ShellOptions & { tty?: boolean; hider?: Hider },
+    reader: CommandReader,
+  ) {
     this.command = command;
     this.#reader = reader;
+    this.#hider = options.hider ?? new Hider();
     this.#shell = options.tty
       ? runInTerminal(command, options.cwd)
       : runShell(command, { ...options, isUsers: true });
@@ -68,7 +76,9 @@ export class CommandRun {
 
   #listen(stream: Readable, name: StreamName): void {
     stream.setEncoding("utf8");
-    stream.on("data", (text: string) => this.#add(name, text));
+    const pieces = this.#hider.inPieces((text) => this.#add(name, text));
+    this.#waiting.push(pieces);
+    stream.on("data", pieces.add);
   }
 
   #add(stream: StreamName, text: string): void {
@@ -100,6 +110,7 @@ export class CommandRun {
   }
 
   #finish(code: number): void {
+    for (const pieces of this.#waiting) pieces.end();
     this.#flush();
     this.exitCode = code;
     this.#reader.onEnd(code);

@@ -1,27 +1,31 @@
-/** Folders, workspace files and deep links from outside; they may arrive before a page can take them. */
+/** Folders, files and deep links from outside; they may arrive before a page can take them. */
 import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
+import { repositoryOf } from "../system/repositoryOf.ts";
 import { deepLinkFromArgv, isLink, parseDeepLink } from "./deepLink.ts";
 import { isWorkspaceFile, workspaceFromArgv } from "./workspaceFiles.ts";
 
 export interface LaunchRequests {
-  handleWorkspaceFile(file: string): void;
   handleDeepLink(rawUrl: string): void;
   handleArguments(args: readonly string[]): void;
-  /** Held commands, the workspace file first. */
+  /** Held commands, the folder or workspace first. */
   takePending(): MenuCommand[];
 }
 
-const isFolder = (arg: string) => path.isAbsolute(arg) && existsSync(arg) && statSync(arg).isDirectory();
+const statsOf = (arg: string) => (path.isAbsolute(arg) && existsSync(arg) ? statSync(arg) : null);
+const isFolder = (arg: string) => statsOf(arg)?.isDirectory() ?? false;
+const isFile = (arg: string) => statsOf(arg)?.isFile() ?? false;
 
 /** What a launch names that can't be opened, for whoever typed it. */
 export function explainArguments(args: readonly string[]): string[] {
+  const isKnown = (arg: string) =>
+    arg.startsWith("-") || isLink(arg) || isWorkspaceFile(arg) || isFolder(arg) || isFile(arg);
   return args
-    .filter((arg) => !arg.startsWith("-") && !arg.includes("://") && !isWorkspaceFile(arg) && !isFolder(arg))
+    .filter((arg) => !isKnown(arg))
     .map((arg) =>
-      existsSync(arg)
-        ? `Tarnwick opens folders and .code-workspace files, not ${arg}.`
+      existsSync(arg) || arg.includes("://")
+        ? `Tarnwick opens files and folders of this computer, not ${arg}.`
         : `There is no ${arg}.`,
     );
 }
@@ -33,7 +37,7 @@ export function createLaunchRequests(options: {
   held: () => void;
 }): LaunchRequests {
   /** The newest of each kind. */
-  const pending: { file?: MenuCommand; link?: MenuCommand } = {};
+  const pending: { place?: MenuCommand; files?: MenuCommand; link?: MenuCommand } = {};
 
   function accept(kind: keyof typeof pending, command: MenuCommand): void {
     if (options.canDeliver()) {
@@ -43,9 +47,6 @@ export function createLaunchRequests(options: {
       options.held();
     }
   }
-  function handleWorkspaceFile(file: string): void {
-    if (isWorkspaceFile(file)) accept("file", { command: "open-workspace-file", arg: path.resolve(file) });
-  }
   function handleDeepLink(rawUrl: string): void {
     const command = parseDeepLink(rawUrl);
     if (command) accept("link", command);
@@ -53,18 +54,22 @@ export function createLaunchRequests(options: {
   function handleArguments(args: readonly string[]): void {
     // A link can end like a file's name and, read as a path, lead to any file.
     const places = args.filter((arg) => !isLink(arg));
-    const file = workspaceFromArgv(places);
+    const workspace = workspaceFromArgv(places);
     const folder = places.find(isFolder);
-    if (file) handleWorkspaceFile(file);
-    else if (folder) accept("file", { command: "open-path", arg: folder });
+    if (workspace) accept("place", { command: "open-workspace-file", arg: path.resolve(workspace) });
+    else if (folder) accept("place", { command: "open-path", arg: folder });
+    const files = places.filter((arg) => isFile(arg) && !isWorkspaceFile(arg));
+    const opened = files.map((file) => ({ path: file, project: repositoryOf(path.dirname(file)) }));
+    if (opened.length > 0) accept("files", { command: "open-files", arg: opened });
     const link = deepLinkFromArgv(args);
     if (link) handleDeepLink(link);
   }
   function takePending(): MenuCommand[] {
-    const taken = [pending.file, pending.link].filter((command) => command !== undefined);
-    pending.file = undefined;
+    const { place, files, link } = pending;
+    pending.place = undefined;
+    pending.files = undefined;
     pending.link = undefined;
-    return taken;
+    return [place, files, link].filter((command) => command !== undefined);
   }
-  return { handleWorkspaceFile, handleDeepLink, handleArguments, takePending };
+  return { handleDeepLink, handleArguments, takePending };
 }

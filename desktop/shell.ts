@@ -60,7 +60,7 @@ export async function startShell(platform: Platform, root: string, programs?: st
   });
   requests.handleArguments(app.args);
   for (const problem of explainArguments(app.args)) console.error(problem);
-  app.on("open-file", requests.handleWorkspaceFile);
+  app.on("open-file", (file) => requests.handleArguments([file]));
   app.on("open-url", requests.handleDeepLink);
 
   const isFirst = await app.requestSingleInstance((args) => {

@@ -2,6 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { strToU8, zipSync } from "fflate";
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -319,4 +320,16 @@ it("asks once for all that signing out ends, and ends nothing in terminals for s
   await expect
     .poll(() => execFileSync("ps", ["-A", "-o", "args"], { encoding: "utf8" }))
     .not.toContain(sleep);
+});
+
+it("opens a file that another program hands over, in its project, and waits for the sign-in with it", async () => {
+  const { page, home } = app;
+  const file = path.join(home, "my shop/src/main.py");
+  for (const folder of ["src", ".git"]) await mkdir(path.join(home, "my shop", folder), { recursive: true });
+  await writeFile(file, "print('open')\n");
+  expect(await app.launchAgain(pathToFileURL(file).href)).toBe(0);
+  await signIn(app);
+  const text = () => page.$$eval(".view-line", (lines) => lines.map((line) => line.textContent).join());
+  await expect.poll(text).toContain("open");
+  expect(await page.title()).toBe("my shop — Tarnwick");
 });

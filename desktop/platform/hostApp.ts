@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { createEvents } from "./events.ts";
 import { sayFatal } from "./system/fatal.ts";
 import { acquireInstance, type InstanceLock } from "./system/singleInstance.ts";
@@ -36,10 +37,18 @@ function defaultUserData(name: string): string {
   return path.join(process.env.XDG_CONFIG_HOME || path.join(home, ".config"), name);
 }
 
-/** Files are named from where this launch happened, which another instance knows nothing of. */
+/** Files are named from where this launch happened, which another instance knows nothing of, or by an address. */
 function launchArguments(): string[] {
   const isFile = (arg: string) => !arg.startsWith("-") && !arg.includes("://") && existsSync(arg);
-  return process.argv.slice(2).map((arg) => (isFile(arg) ? path.resolve(arg) : arg));
+  return process.argv.slice(2).map((arg) => {
+    if (isFile(arg)) return path.resolve(arg);
+    try {
+      return /^file:/i.test(arg) ? fileURLToPath(arg) : arg;
+    } catch {
+      // It is on another computer.
+      return arg;
+    }
+  });
 }
 
 export function createHostApp(options: HostAppOptions): HostAppControl {

@@ -24,6 +24,13 @@ export type AboutInfo = {
   os: string;
 } & Record<string, string>;
 
+/** Opened by another program, such as a file manager. */
+export interface OpenedFile {
+  path: string;
+  /** The repository around it, else its folder. */
+  project: string;
+}
+
 /** What menus, tray, deep links and notifications ask the main window to do. */
 export type MenuCommand =
   | {
@@ -42,6 +49,7 @@ export type MenuCommand =
     }
   | { command: "open-path"; arg: string }
   | { command: "open-workspace-file"; arg: string }
+  | { command: "open-files"; arg: readonly OpenedFile[] }
   | { command: "open-agent"; arg: string }
   | { command: "open-module"; arg: string }
   /** An address made by `targetLink`. */

@@ -51,7 +51,16 @@ const FIRST_PAGE = "general";
 export function IdeRoot() {
   const [panel, setPanel] = useState<Panel | null>(null);
   const latestPanel = useLatest(panel);
+  const [isReopened, setReopened] = useState(false);
   useEffect(() => {
+    void reopenLast()
+      .catch(showError)
+      .then(() => setReopened(true));
+    return followWorkspaceTabs();
+  }, []);
+  useEffect(() => {
+    // What a launch names takes the place of what was open last.
+    if (!isReopened) return;
     const showSettings = () => setPanel({ name: "settings", page: FIRST_PAGE });
     const stops = [
       handleMenuCommands({
@@ -63,6 +72,13 @@ export function IdeRoot() {
         },
       }),
       onDialogsChange(goOnWithCommands),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [isReopened, latestPanel]);
+  useEffect(() => {
+    const stops = [
       subscribeTargets((target) => {
         setPanel(null);
         void showTarget(target).catch(showError);
@@ -72,7 +88,7 @@ export function IdeRoot() {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [latestPanel]);
+  }, []);
   const close = () => setPanel(null);
   const showModels = () => setPanel({ name: "models" });
   const view = useStored(onMainViewChange, getMainView);
@@ -89,13 +105,6 @@ export function IdeRoot() {
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);
-  useEffect(() => {
-    if (!resumeRemoteSsh())
-      restoreWorkspace().then((isOpen) => {
-        if (!isOpen) reopenLastRepo();
-      }, showError);
-    return followWorkspaceTabs();
-  }, []);
   return (
     <>
       <AgentsWindow
@@ -138,6 +147,10 @@ export function IdeRoot() {
 const Settings = (props: Omit<ComponentProps<typeof SettingsWindow>, "onSignOut">) => (
   <SettingsWindow {...props} onSignOut={useSignOut()} />
 );
+
+async function reopenLast(): Promise<void> {
+  if (!resumeRemoteSsh() && !(await restoreWorkspace())) reopenLastRepo();
+}
 
 /** What the last window couldn't send. */
 function sendLeftDocs(): void {

@@ -6,7 +6,10 @@ import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
 
 /** What only links ask for and what leads out of the window. */
-type Outward = Extract<MenuCommand, { arg: object } | { command: "use-team-server" }>;
+type Outward = Exclude<
+  Extract<MenuCommand, { arg: object } | { command: "use-team-server" }>,
+  { command: "open-files" }
+>;
 type Questions = {
   [Name in Outward["command"]]: (arg: Extract<Outward, { command: Name }>["arg"]) => Promise<boolean>;
 };

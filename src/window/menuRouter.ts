@@ -1,6 +1,6 @@
 /** What each command of the shell does in this window. */
 import { connectToServer } from "../app/signIn/teamServer.tsx";
-import type { MenuCommand } from "../lib/bridgeTypes.ts";
+import type { MenuCommand, OpenedFile } from "../lib/bridgeTypes.ts";
 import { readTargetLink } from "../lib/target.ts";
 import { requestDockTool, requestNewAgent, requestOpenAgent, requestOpenModule } from "../services/buses.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
@@ -17,6 +17,7 @@ import {
 import { openTerminal } from "./editorLayout/editorPanes.ts";
 import { agreesToLink } from "./linkQuestions.tsx";
 import { getMainView, showMainView } from "./mainView.ts";
+import { openFiles } from "./openFiles.ts";
 import { cloneFromLink, openRemoteFromLink } from "./openLinks.ts";
 import { showTarget } from "./showTarget.ts";
 
@@ -39,6 +40,7 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
   "open-path": (path) => isText(path) && openRepository(path),
   "open-workspace": () => openWorkspaceFromPicker(),
   "open-workspace-file": (file) => isText(file) && openWorkspaceFile(file),
+  "open-files": (files) => openFiles(files as OpenedFile[]),
   "add-folder": () => addFoldersFromDialog(),
   "save-workspace-as": () => saveWorkspaceAs(),
   "close-workspace": () => closeWorkspace(),

@@ -3,8 +3,9 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
 import type { AskForPermission, CommandPlace, PermissionGate } from "../permissions/permissionGate.ts";
-import { isInside, isReallyInside, realPlace, repositoryOf } from "../workspace/roots.ts";
+import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
 

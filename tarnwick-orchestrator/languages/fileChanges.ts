@@ -3,7 +3,8 @@ import { existsSync, type FSWatcher, readdirSync, statSync, watch } from "node:f
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
-import { isInside, realPlace, repositoryOf } from "../workspace/roots.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 import { packagedSettings } from "./packagedSettings.ts";

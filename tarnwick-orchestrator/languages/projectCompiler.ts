@@ -12,7 +12,8 @@ import {
   type Position,
   type ProtocolConnection,
 } from "vscode-languageserver-protocol/node";
-import { isInside, repositoryOf } from "../workspace/roots.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
+import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { filesOfProject, listProject } from "./projectFiles.ts";
 import { troubleIn } from "./projectTroubles.ts";

@@ -2,8 +2,9 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { GlobPattern } from "vscode-languageserver-protocol/node";
+import { repositoryOf } from "../../system/repositoryOf.ts";
 import { IgnoredFolders, relativePath } from "../workspace/ignoredFolders.ts";
-import { isInside, realPlace, repositoryOf } from "../workspace/roots.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 
 function matches(file: string, glob: GlobPattern): boolean {
   if (typeof glob === "string") return path.matchesGlob(file, path.resolve("/", glob));

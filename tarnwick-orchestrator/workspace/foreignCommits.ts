@@ -9,10 +9,11 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
 import { askGit, commitsIn, movesIn, originsIn } from "./commitOrigins.ts";
 import { commonFolder, gitFolderIn } from "./gitFolders.ts";
 import { isKnown, ownRevisions, type Project, type Remote, readNote, remotesOf } from "./projectRemotes.ts";
-import { realPlace, repositoryOf } from "./roots.ts";
+import { realPlace } from "./roots.ts";
 
 const MOST_TIPS = 1000;
 const MOST_NAMED = 100;

@@ -1,7 +1,8 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
 import { accessSync, constants, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
-import { isInside, realPlace, repositoryOf } from "./roots.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
+import { isInside, realPlace } from "./roots.ts";
 
 export interface GitFolder {
   /** Holds HEAD and the index of one work tree. */

@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
 import { RequestError } from "../requestError.ts";
 
 export function isInside(folder: string, target: string): boolean {
@@ -37,17 +38,6 @@ export const isReallyInside = (folder: string, target: string): boolean =>
 
 function isFolder(target: string): boolean {
   return statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false;
-}
-
-/**
- * The repository that a folder lies in; the folder itself without one. One around the home folder, or all of the disk,
- * is no project.
- */
-export function repositoryOf(folder: string): string {
-  const home = homedir();
-  for (let top = folder; top !== home && top !== path.dirname(top); top = path.dirname(top))
-    if (existsSync(path.join(top, ".git"))) return top;
-  return folder;
 }
 
 /** Those of this process. The home folder, or one around it, is no project. */

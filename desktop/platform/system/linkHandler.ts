@@ -1,4 +1,4 @@
-/** Registers the application for its own links: `tarnwick://…` */
+/** Registers the application for its own links, `tarnwick://…`, and on Linux as one that can open texts. */
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -8,9 +8,12 @@ export interface LinkHandler {
   scheme: string;
   name: string;
   icon: string;
-  /** Program and arguments; the link follows them. */
+  /** Program and arguments; the link or the files follow them. */
   command: string[];
 }
+
+/** All kinds of source code are kinds of it. */
+const TEXT = "text/plain";
 
 /** Quoting of the desktop entry format: first the argument's own, then the file's. */
 const quoteExec = (argument: string) =>
@@ -20,12 +23,12 @@ function desktopEntry({ scheme, name, icon, command }: LinkHandler): string {
   return `[Desktop Entry]
 Type=Application
 Name=${name}
-Exec=${command.map(quoteExec).join(" ")} %u
+Exec=${command.map(quoteExec).join(" ")} %U
 Icon=${icon}
 Terminal=false
 Categories=Development;
 StartupWMClass=${name}
-MimeType=x-scheme-handler/${scheme};
+MimeType=x-scheme-handler/${scheme};${TEXT};
 `;
 }
 
@@ -35,9 +38,15 @@ async function registerOnLinux(handler: LinkHandler): Promise<void> {
   const file = path.join(dataFolder, "applications", `${handler.scheme}.desktop`);
   const entry = desktopEntry(handler);
   if ((await readFile(file, "utf8").catch(() => "")) === entry) return;
+  const name = path.basename(file);
+  const opensTexts = (await run("xdg-mime", ["query", "default", TEXT])).stdout.trim();
   await mkdir(path.dirname(file), { recursive: true });
   await writeFile(file, entry);
-  await run("xdg-mime", ["default", path.basename(file), `x-scheme-handler/${handler.scheme}`]);
+  await run("xdg-mime", ["default", name, `x-scheme-handler/${handler.scheme}`]);
+  // Where nobody has chosen an editor, the user's own entries go before the system's: texts must open where they did.
+  if (opensTexts && opensTexts !== name) await run("xdg-mime", ["default", opensTexts, TEXT]);
+  // File managers read this list of all entries.
+  await run("update-desktop-database", [path.dirname(file)]);
 }
 
 async function registerOnWindows({ scheme, command }: LinkHandler): Promise<void> {

@@ -57,49 +57,60 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   const restoreToTurn = async (id: string, turn: number, eventCount: number): Promise<void> => {
     if (turn <= 0) return;
-    // An agent still at work would write over what is brought back.
-    await runs.stop(id).stopped;
-    const session = await sessions.open(id);
-    if (!session) return;
-    const undone = session.events.slice(Math.max(0, eventCount));
-    const files = await rollBack(session, turn, undone);
-    if (!files) return;
-    sessions.updateOpen(id, (current) => ({
-      ...current,
-      ...cutConversation(current, turn, eventCount),
-      status: "completed",
-      queued: [],
-    }));
-    const cut = sessions.get(id)?.events;
-    offerWayBack(files, undone, () => {
-      // What was said since then would be lost.
-      if (sessions.get(id)?.events === cut) sessions.update(id, () => ({ ...session, status: "completed" }));
+    await goBack(id, async (session) => {
+      const undone = session.events.slice(Math.max(0, eventCount));
+      const files = await rollBack(session, turn, undone);
+      if (!files) return false;
+      sessions.updateOpen(id, (current) => ({
+        ...current,
+        ...cutConversation(current, turn, eventCount),
+        status: "completed",
+      }));
+      const cut = sessions.get(id)?.events;
+      offerWayBack(files, undone, () => {
+        if (sessions.get(id)?.events === cut)
+          sessions.update(id, () => ({ ...session, status: "completed" }));
+        else showToast("The files are back. The thread stays as it is, since it has gone on.");
+      });
+      return true;
     });
   };
 
   const revertRun = async (id: string): Promise<boolean> => {
     if (!sessions.get(id)?.checkpoints?.[0]) return false;
-    await runs.stop(id).stopped;
-    const session = await sessions.open(id);
-    if (!session) return false;
-    const files = await rollBack(session, 0, session.events);
-    if (!files) return false;
-    const note = ({ events }: AgentSession, isTakenBack = false) =>
-      appendSessionEvents(events, undoneEvents(events, files.undone, isTakenBack));
-    sessions.updateOpen(id, (current) => ({
-      ...current,
-      status: "completed",
-      ...lastTurnTimes(session),
-      queued: [],
-      sessionId: null,
-      past: undefined,
-      events: note(current),
-    }));
-    offerWayBack(files, session.events, () =>
-      sessions.updateOpen(id, (current) => ({ ...current, events: note(current, true) })),
-    );
-    return true;
+    return goBack(id, async (session) => {
+      const files = await rollBack(session, 0, session.events);
+      if (!files) return false;
+      const note = ({ events }: AgentSession, isTakenBack = false) =>
+        appendSessionEvents(events, undoneEvents(events, files.undone, isTakenBack));
+      sessions.updateOpen(id, (current) => ({
+        ...current,
+        status: "completed",
+        ...lastTurnTimes(session),
+        sessionId: null,
+        past: undefined,
+        events: note(current),
+      }));
+      offerWayBack(files, session.events, () =>
+        sessions.updateOpen(id, (current) => ({ ...current, events: note(current, true) })),
+      );
+      return true;
+    });
   };
+
+  /** What has waited in the queue goes with what is taken back. What is entered meanwhile follows. */
+  async function goBack(id: string, restore: (session: AgentSession) => Promise<boolean>): Promise<boolean> {
+    const queued = sessions.get(id)?.queued ?? [];
+    sessions.patch(id, { queued: [] });
+    return runs.goBack(id, async () => {
+      const session = await sessions.open(id);
+      if (!session) return false;
+      const isBack = await restore({ ...session, queued });
+      if (!isBack)
+        sessions.update(id, (current) => ({ ...current, queued: [...queued, ...(current.queued ?? [])] }));
+      return isBack;
+    });
+  }
 
   /** Null when the files stay as they are, because the user wants it so or because it failed. */
   async function rollBack(session: AgentSession, turn: number, undone: readonly SessionEvent[]) {

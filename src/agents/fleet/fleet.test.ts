@@ -147,6 +147,25 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
 });
 
+test("what is entered while the files go back follows when they have", async () => {
+  replies = [write("first.txt", "new\n")];
+  const id = await launch("make the first");
+  await finished(id);
+  const before = get(id).events.length;
+  replies = [write("b.txt", "new\n")];
+  await fleet.followUp(id, "make b");
+  await finished(id);
+
+  replies = [write("c.txt", "late\n")];
+  const isBack = fleet.restoreToTurn(id, 1, before);
+  await fleet.followUp(id, "make c");
+  await isBack;
+  await until(id, ({ status, followUps }) => status === "completed" && followUps?.length === 1);
+  expect(get(id)).toMatchObject({ followUps: ["make c"], queued: [] });
+  expect(existsSync(file("b.txt"))).toBe(false);
+  expect(changesByFile(get(id).events, folders.root).map(({ path }) => path)).toEqual(["first.txt", "c.txt"]);
+});
+
 test("going back, or a fork, forgets no undo of what was done before", async () => {
   replies = [read("a.txt"), write("a.txt", "two\n")];
   const id = await launch("change a");

@@ -104,7 +104,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   const followUp: AgentFleet["followUp"] = async (id, text, images, thumbnails) => {
     const prompt = text.trim();
     if (!sessions.getOpen(id)) await sessions.open(id);
-    const earlier = runs.delivery(id);
+    const earlier = runs.waiting(id);
     if (earlier && prompt && !images?.length) {
       sessions.update(id, (session) => ({ ...session, queued: [...(session.queued ?? []), prompt] }));
       return;

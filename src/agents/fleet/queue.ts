@@ -132,7 +132,7 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
   /** Asked whenever a turn has ended: each gets one message to follow it, once the one before it is done. */
   function sendNext(id: string): void {
     const session = sessions.get(id);
-    if (!session || isBusy(session) || steering.has(id)) return;
+    if (!session || isBusy(session) || steering.has(id) || runs.waiting(id)) return;
     const first = session.queued?.[0];
     // Where nothing waits behind it, the user decides about what they have just sent.
     const isCounted = first !== undefined || session.fromQueue;

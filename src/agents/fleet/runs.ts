@@ -64,6 +64,8 @@ export class SessionRuns {
   private readonly turns = new Map<string, Turn>();
   /** Until the service has the prompt that each session was given last. */
   private readonly deliveries = new Map<string, Promise<void>>();
+  /** Until the files of each session are as they were before. */
+  private readonly waysBack = new Map<string, Promise<unknown>>();
   private isOver = false;
 
   private readonly sessions: SessionList;
@@ -94,10 +96,23 @@ export class SessionRuns {
     if (this.deliveries.get(id) === delivery) this.deliveries.delete(id);
   }
 
-  /** There while a prompt is on its way: another turn in its place would lose it. */
-  delivery(id: string): Promise<void> | undefined {
+  /** There while no prompt may begin: it would take the place of one that is on its way, or go back with the files. */
+  waiting(id: string): Promise<unknown> | undefined {
     const session = this.sessions.get(id);
-    return session && isBusy(session) ? this.deliveries.get(id) : undefined;
+    return this.waysBack.get(id) ?? (session && isBusy(session) ? this.deliveries.get(id) : undefined);
+  }
+
+  /** Ends what the session does, and lets nothing new begin until its files have gone back. */
+  async goBack<T>(id: string, restore: () => Promise<T>): Promise<T> {
+    // An agent still at work would write over what is brought back.
+    const stop = () => this.stop(id).stopped;
+    const way = (this.waysBack.get(id)?.then(stop) ?? stop()).then(restore);
+    const ended = way.catch(() => undefined);
+    this.waysBack.set(id, ended);
+    await ended;
+    if (this.waysBack.get(id) === ended) this.waysBack.delete(id);
+    this.ends.notify(id);
+    return way;
   }
 
   current(id: string): Turn | undefined {

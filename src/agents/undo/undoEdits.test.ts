@@ -100,7 +100,9 @@ it("takes the work back in the user's checkout as well, while its branch is ther
   writeFiles(workspaceRoot, { "a.txt": lines("two", "mine") });
   const copy = await copyNow();
   const result = await undoEdits({ root: worktree, copy, snapshot: null, events, title: "Before" });
-  expect(result).toMatchObject({ undone: ["a.txt", "new.txt"], failed: [] });
+  // In the order in which the command's changes were seen.
+  expect(result?.undone.toSorted()).toEqual(["a.txt", "new.txt"]);
+  expect(result?.failed).toEqual([]);
   const textIn = (folder: string) => readFileSync(path.join(folder, "a.txt"), "utf8");
   expect([worktree, workspaceRoot].map(textIn)).toEqual([lines(), lines("2", "mine")]);
   expect(existsSync(path.join(workspaceRoot, "new.txt"))).toBe(false);

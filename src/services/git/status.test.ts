@@ -90,13 +90,14 @@ describe("getGitStatus", () => {
   });
 
   it("tells what is staged of a file and what isn't", async () => {
-    const root = createRepository(workspace, "parts", { "pkg/a b.txt": "1\n2\n3\n" });
+    const root = createRepository(workspace, "parts", { "pkg/a b.txt": "1\n2\n3\n", "old.txt": "4\n5\n" });
     writeFiles(root, { "pkg/a b.txt": "one\ntwo\n3\n" });
+    git(root, "mv", "old.txt", "pkg/new.txt");
     git(root, "add", "-A");
-    writeFiles(root, { "pkg/a b.txt": "one\ntwo\n3\n4\n" });
-    expect(await getPartCounts(["a b.txt"], path.join(root, "pkg"))).toEqual({
-      staged: { "a b.txt": counted(2, 2) },
-      unstaged: { "a b.txt": counted(1) },
+    writeFiles(root, { "pkg/a b.txt": "one\ntwo\n3\n4\n", "pkg/new.txt": "4\n5\n6\n" });
+    expect(await getPartCounts(["a b.txt", "../old.txt -> new.txt"], path.join(root, "pkg"))).toEqual({
+      staged: { "a b.txt": counted(2, 2), "new.txt": counted(0) },
+      unstaged: { "a b.txt": counted(1), "new.txt": counted(1) },
     });
   });
 

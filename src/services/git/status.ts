@@ -3,7 +3,7 @@ import { baseName } from "../../lib/paths.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { changedPath, quotePath } from "./paths.ts";
+import { changedPath, changedPaths, quotePath } from "./paths.ts";
 import { onGitAction, readGit, runLook, runQuery } from "./run.ts";
 import {
   type GitOperation,
@@ -88,8 +88,9 @@ export async function getPartCounts(
   paths: readonly string[],
   root?: string,
 ): Promise<{ staged: LineCounts; unstaged: LineCounts }> {
-  const numstat = "git --literal-pathspecs diff --numstat -z";
-  const names = paths.map((path) => quotePath(changedPath(path))).join(" ");
+  const numstat = "git --literal-pathspecs diff --numstat -z -M";
+  // Without its old name, a renamed file counts as a new one.
+  const names = paths.flatMap(changedPaths).map(quotePath).join(" ");
   const parts = ["git rev-parse --show-prefix", `${numstat} --cached -- ${names}`, `${numstat} -- ${names}`];
   const output = (await runQuery(parts.join(" && printf '\\036' && "), root)) ?? "";
   const [prefix = "", staged = "", unstaged = ""] = output.split(SECTION);

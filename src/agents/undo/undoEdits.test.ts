@@ -33,6 +33,23 @@ it("keeps what was written while the user was asked", async () => {
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine, later\n");
 });
 
+it("says what is brought back when an undo is taken back over later changes", async () => {
+  const root = createRepository(workspace, "brought back", { "a.txt": "first\n" });
+  const events = await eventsOfCommand(workspace, root, "echo agent >a.txt");
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  writeFiles(root, { "a.txt": "mine\n" });
+  const asked: string[] = [];
+  const stop = questions.subscribe(() => {
+    const [question] = questions.get();
+    if (question) asked.push(String(question.message), ...question.choices.map(({ label }) => label));
+    question?.answer("all");
+  });
+  await result?.takeBack();
+  stop();
+  expect(asked.join("\n")).toMatch(/To bring the agent's work back there.*\nBring back there, too\n/);
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("agent\n");
+});
+
 it("takes back an edit of lines that others had written since the snapshot", async () => {
   const text = (...own: string[]) => ["1", "2", "3", "4", "5", ...own, "6"].join("\n");
   const root = createRepository(workspace, "since", { "a.txt": text() });

@@ -94,7 +94,7 @@ async function undoIn(
   title: string,
 ): Promise<UndoResult | null> {
   const back = await inCommitTurn(root, async () => {
-    const way = await goBack(files, root, snapshot, title);
+    const way = await goBack(files, root, snapshot, title, UNDOING);
     const changed = way?.steps.map(({ path }) => path) ?? [];
     if (way?.before && changed.length > 0) await unstageBroughtBack(changed, way.before, root);
     return way;
@@ -106,7 +106,7 @@ async function undoIn(
     undone: done,
     async takeBack() {
       const title = "Before taking an undo back";
-      const again = await inCommitTurn(root, () => goBack(steps, root, null, title));
+      const again = await inCommitTurn(root, () => goBack(steps, root, null, title, BRINGING_BACK));
       if (again?.failed.length) throw new Error(again.failed.map((failure) => failure.reason).join("\n"));
     },
   };
@@ -192,14 +192,20 @@ function isLeftMoved(path: string, files: readonly ChangesOfFile[], ways: readon
 }
 
 /** Asks where others have changed the same lines. Null when the user says no. */
-async function goBack(files: readonly ChangesOfFile[], root: string, snapshot: string | null, title: string) {
+async function goBack(
+  files: readonly ChangesOfFile[],
+  root: string,
+  snapshot: string | null,
+  title: string,
+  words: ClashWords,
+) {
   const ways = await planWays(files, root);
   const lost: Way[] = [];
   for (const way of ways)
     if (way.to === undefined && !(await isInSnapshot(way.path, root, snapshot))) lost.push(way);
   const possible = ways.filter((way) => !lost.includes(way));
   const clashing = possible.filter(({ clashes }) => clashes);
-  const choice = clashing.length > 0 ? await askAboutClashes(clashing.map(({ path }) => path)) : "all";
+  const choice = clashing.length > 0 ? await askAboutClashes(clashing, words) : "all";
   if (!choice) return null;
   const isMoved = (path: string) => isLeftMoved(path, files, ways);
   const chosen = possible.filter(({ path, clashes }) => choice === "all" || !(clashes || isMoved(path)));
@@ -274,12 +280,22 @@ async function takeWays(ways: Way[], root: string, snapshot: string | null): Pro
   return failed;
 }
 
-const askAboutClashes = (paths: readonly string[]) =>
+interface ClashWords {
+  aim: string;
+  button: string;
+}
+const UNDOING: ClashWords = { aim: "undo the agent's work there", button: "Undo there, too" };
+const BRINGING_BACK: ClashWords = {
+  aim: "bring the agent's work back there",
+  button: "Bring back there, too",
+};
+
+const askAboutClashes = (clashing: readonly Way[], { aim, button }: ClashWords) =>
   chooseAction<"all" | "others">({
     title: "Others have changed the same lines",
-    message: `These were also changed by you or by somebody else, in the same places or so close that it can't be told apart:\n\n${paths.join("\n")}\n\nTo undo the agent's work there means to lose those changes as well.`,
+    message: `These were also changed by you or by somebody else, in the same places or so close that it can't be told apart:\n\n${clashing.map(({ path }) => path).join("\n")}\n\nTo ${aim} means to lose those changes as well.`,
     choices: [
-      { value: "all", label: "Undo there, too" },
+      { value: "all", label: button },
       { value: "others", label: "Leave these files" },
     ],
   });

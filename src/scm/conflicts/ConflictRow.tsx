@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { baseName, parentPath } from "../../lib/paths.ts";
 import {
   type ConflictSide,
   isOnlyOnOtherSide,
@@ -64,28 +65,32 @@ export function ConflictRow({ repository, path, isClean, sides }: ConflictRowPro
       <span>{sides?.[side] ?? label}</span>
     </Button>
   );
+  const place = parentPath(path);
   return (
     <li>
       <button
         type="button"
         className="conflict-name"
-        data-tip="Open merge editor"
+        data-tip={`${path} — open merge editor`}
         onClick={() => setEditing(true)}
       >
         <Icon name="git-merge" size={14} />
-        <span>{path}</span>
+        <span className="change-file">{baseName(path)}</span>
+        {place && <small className="change-place">{place}</small>}
       </button>
-      {isClean && (
-        <Button disabled={busy} data-tip="Keep the file as it is now" onClick={() => void finish()}>
-          Mark Resolved
-        </Button>
-      )}
-      {sides !== undefined && (
-        <>
-          {sideButton("ours", "Ours", "Accept current (ours)")}
-          {sideButton("theirs", "Theirs", "Accept incoming (theirs)")}
-        </>
-      )}
+      <div className="conflict-choices">
+        {isClean && (
+          <Button disabled={busy} data-tip="Keep the file as it is now" onClick={() => void finish()}>
+            Mark Resolved
+          </Button>
+        )}
+        {sides !== undefined && (
+          <>
+            {sideButton("ours", "Ours", "Accept current (ours)")}
+            {sideButton("theirs", "Theirs", "Accept incoming (theirs)")}
+          </>
+        )}
+      </div>
       {isEditing && (
         <MergeEditorDialog repository={repository} path={path} onClose={() => setEditing(false)} />
       )}

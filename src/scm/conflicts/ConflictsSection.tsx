@@ -88,8 +88,10 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
     <section className="conflicts" aria-label="Conflicts">
       <header>
         <Icon name="triangle-alert" size={15} />
-        <strong>{operation ? `${operation} in progress` : "Merge conflicts"}</strong>
-        {files.length > 0 && <span> · {files.length} conflicted</span>}
+        <span>
+          <strong>{operation ? `${operation} in progress` : "Merge conflicts"}</strong>
+          {files.length > 0 && ` · ${files.length} conflicted`}
+        </span>
       </header>
       <ul>
         {files.map((path) => (

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinTexts } from "./joinTexts.ts";
+import { joinApart, joinTexts } from "./joinTexts.ts";
 
 test.each([
   ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
@@ -12,4 +12,12 @@ test.each([
   ["one adds behind what the other takes out", "a\nb\nc\n", "a\nc\n", "a\nb\nown\nc\n", null],
 ])("%s", (_, before, theirs, own, joined) => {
   expect(joinTexts(before, theirs, own)).toBe(joined);
+});
+
+test.each([
+  ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
+  ["both at the end", "a\n", "a\ntheirs\n", "a\nown\n", null],
+  ["above a file's end that isn't written yet", "a\nb\nc\nd\n", "a\nb\nc\n", "A\nb\nc\nd\n", null],
+])("unasked: %s", (_, before, theirs, own, joined) => {
+  expect(joinApart(before, theirs, own)).toBe(joined);
 });

@@ -1,21 +1,19 @@
-import { type Hunk, hunksBetween } from "./lineHunks.ts";
+import { type Hunk, hunksBetween, hunksFromBelow, sameEnds } from "./lineHunks.ts";
 
 const isAddition = ({ start, end }: Hunk) => start === end;
 const isSame = (one: Hunk, other: Hunk) =>
   one.start === other.start && one.end === other.end && one.lines.join("\n") === other.lines.join("\n");
+const touches = (one: Hunk, other: Hunk) => one.start <= other.end && other.start <= one.end;
 
-/**
- * What two people have made of one text, together. What both have added in one place, as at the end of a list, stands one
- * after the other. null: they have changed the same lines, or lines side by side.
- */
-export function joinTexts(before: string, theirs: string, own: string): string | null {
-  const lines = before.split("\n");
-  const theirHunks = hunksBetween(lines, theirs.split("\n"));
-  const ownHunks = hunksBetween(lines, own.split("\n")).filter(
-    (hunk) => !theirHunks.some((their) => isSame(their, hunk)),
-  );
-  const meets = (one: Hunk, other: Hunk) =>
-    one.start <= other.end && other.start <= one.end && !(isAddition(one) && isAddition(other));
+type Texts = readonly [before: string[], theirs: string[], own: string[]];
+
+function join(
+  [lines, theirs, own]: Texts,
+  compare: typeof hunksBetween,
+  meets: (one: Hunk, other: Hunk) => boolean,
+): string | null {
+  const theirHunks = compare(lines, theirs);
+  const ownHunks = compare(lines, own).filter((hunk) => !theirHunks.some((their) => isSame(their, hunk)));
   if (ownHunks.some((hunk) => theirHunks.some((their) => meets(their, hunk)))) return null;
   // Theirs come first where both have added something: sorting keeps their order.
   const hunks = [...theirHunks, ...ownHunks].sort((one, other) => one.start - other.start);
@@ -26,4 +24,29 @@ export function joinTexts(before: string, theirs: string, own: string): string |
     at = end;
   }
   return [...joined, ...lines.slice(at)].join("\n");
+}
+
+/**
+ * What two people have made of one text, together. What both have added in one place, as at the end of a list, stands one
+ * after the other. null: they have changed the same lines, or lines side by side.
+ */
+export function joinTexts(before: string, theirs: string, own: string): string | null {
+  const bothAdd = (one: Hunk, other: Hunk) => isAddition(one) && isAddition(other);
+  return join(
+    [before.split("\n"), theirs.split("\n"), own.split("\n")],
+    hunksBetween,
+    (one, other) => touches(one, other) && !bothAdd(one, other),
+  );
+}
+
+/** The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place. */
+export function joinApart(before: string, theirs: string, own: string): string | null {
+  const texts: Texts = [before.split("\n"), theirs.split("\n"), own.split("\n")];
+  const [lines, theirLines] = texts;
+  // A file that is still being written lacks its end. The last line is empty in most texts.
+  const [, sameBelow] = sameEnds(lines, theirLines);
+  if (theirLines.length < lines.length && sameBelow <= 1) return null;
+  const joined = join(texts, hunksBetween, touches);
+  // Among alike lines, a change may belong to several places.
+  return joined === join(texts, hunksFromBelow, touches) ? joined : null;
 }

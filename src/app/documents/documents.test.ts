@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { renderHook } from "@testing-library/react";
@@ -216,11 +217,23 @@ it("joins the user's changes with those of others, and refuses where they meet",
   const document = await open("joined.txt");
   type(document, "mine ");
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "theirs"));
+  await document.checkDisk();
+  expect(document.text).toBe(lines("mine 1", "2", "3", "4", "theirs"));
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "as-known" });
+  expect(read("joined.txt")).toBe(lines("1", "2", "3", "4", "theirs"));
   await document.save();
-  expect(document.state.onDisk).toBe("changed");
-  await document.join();
   expect(read("joined.txt")).toBe(lines("mine 1", "2", "3", "4", "theirs"));
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
+
+  // Only the user can say in which order both shall stand.
+  type(document, "mine\n", 6);
+  writeFileSync(at("joined.txt"), lines("mine 1", "2", "3", "4", "theirs", "theirs"));
+  await document.save();
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+  await document.join();
+  expect(read("joined.txt")).toBe(lines("mine 1", "2", "3", "4", "theirs", "theirs", "mine"));
+  writeFileSync(at("joined.txt"), lines("mine 1", "2", "3", "4", "theirs"));
+  await document.checkDisk();
 
   type(document, "again ");
   const theirs = lines("theirs", "2", "3", "4", "theirs");
@@ -230,6 +243,66 @@ it("joins the user's changes with those of others, and refuses where they meet",
   expect(read("joined.txt")).toBe(theirs);
   expect(document.text).toBe(lines("again mine 1", "2", "3", "4", "theirs"));
   expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+});
+
+it("goes on saving what is typed beside others' changes, as git would join them, and takes back only the typing", async () => {
+  let [seed, count] = [5, 0];
+  const random = (below: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+  const news = (length: number) => Array.from({ length }, () => `line ${count++}\n`);
+  writeFileSync(at("trials.txt"), news(30).join(""));
+  const document = await open("trials.txt");
+  const { model } = document;
+  const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
+  const widget = editor.create(window.document.createElement("div"), { model });
+  const { fetch } = globalThis;
+  const seen = { joined: 0, asked: 0 };
+  for (let round = 0; round < 60; round++) {
+    const before = read("trials.txt");
+    const line = 1 + random(20);
+    const steps = 1 + random(3);
+    for (let step = 0; step < steps; step++)
+      type(document, step % 2 ? `typed ${count++}\n` : `typed ${count++} `, line + 2 * step);
+    widget.setPosition({ lineNumber: line, column: 3 });
+    const lineOfCursor = () => model.getLineContent(widget.getPosition()?.lineNumber ?? 0);
+    const [own, ownLine] = [document.text, lineOfCursor()];
+
+    const lines = before.split(/(?<=\n)/);
+    for (let edit = random(3); edit >= 0; edit--)
+      lines.splice(random(lines.length - 3), random(3), ...news(random(4)));
+    const theirs = lines.join("");
+    const versions = [own, before, theirs].map((text, index) => {
+      writeFileSync(at(`version ${index}`), text);
+      return at(`version ${index}`);
+    });
+    const git = spawnSync("git", ["merge-file", "-p", ...versions], { encoding: "utf8" });
+    // A save looks at the file, then writes it: they come before the one or the other.
+    let requests = 0;
+    vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+      if (requests++ === round % 2) writeFileSync(at("trials.txt"), theirs);
+      return fetch(input, init);
+    });
+    await document.save();
+    vi.restoreAllMocks();
+    if (git.status === 0) {
+      seen.joined++;
+      expect([read("trials.txt"), document.text]).toEqual([git.stdout, git.stdout]);
+      expect(lineOfCursor()).toBe(ownLine);
+      for (let step = 0; step < steps; step++) await model.undo();
+      expect(document.text).toBe(theirs);
+      for (let step = 0; step < steps; step++) await model.redo();
+      expect([document.text, document.state.dirty]).toEqual([git.stdout, false]);
+    } else {
+      seen.asked++;
+      expect([read("trials.txt"), document.text]).toEqual([theirs, own]);
+      expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+      await document.reload();
+    }
+  }
+  widget.dispose();
+  expect(Math.min(seen.joined, seen.asked)).toBeGreaterThan(5);
 });
 
 it("knows its own text when the answer to a save was lost", async () => {

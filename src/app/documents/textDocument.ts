@@ -1,7 +1,8 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
-import { joinTexts } from "../../lib/joinTexts.ts";
+import { joinApart, joinTexts } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { hunksBetween } from "../../lib/lineHunks.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
@@ -17,6 +18,7 @@ import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
+import { putBeforeSteps } from "../codeEditor/undoOrder.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
@@ -125,7 +127,7 @@ export class TextDocument {
     return this.#inTurn(() => this.#save(overwrite));
   }
 
-  /** Looks at the file: takes over a new text, or tells that it differs when the user has changes too. */
+  /** Looks at the file: takes over what is new, or tells that it differs where the user's changes meet it. */
   checkDisk(): Promise<void> {
     return this.#inTurn(async () => {
       const { path, root } = this.place;
@@ -136,6 +138,7 @@ export class TextDocument {
         this.#update({ onDisk: "as-known" });
         if (isBack) this.#saveSoon();
       } else if (disk === this.text) this.#markSaved(disk);
+      else if (this.#joinApart(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
       else if (!this.isHeld) this.#take(disk);
@@ -182,12 +185,7 @@ export class TextDocument {
       const text = joinTexts(this.#saved, content, this.text);
       if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
-      this.#setText(text);
-      this.#saved = content;
-      this.#written = undefined;
-      // No step back leads to what the file holds now.
-      this.#savedVersion = -1;
-      this.#update({ dirty: true, onDisk: "as-known" });
+      this.#takeBeside(content, text);
       await this.#save(false);
     });
   }
@@ -308,6 +306,28 @@ export class TextDocument {
     clearTimeout(this.#saveTimer);
   }
 
+  /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
+  #joinApart(disk: string | null): boolean {
+    if (disk === null || !this.state.dirty || this.isHeld) return false;
+    const text = joinApart(this.#saved, disk, this.text);
+    if (text !== null) this.#takeBeside(disk, text);
+    return text !== null;
+  }
+
+  /** `text` joins what is on disk with what the user has typed since it was last read. */
+  #takeBeside(disk: string, text: string): void {
+    const version = this.model.getVersionId();
+    this.#setText(text);
+    const isNew = this.model.getVersionId() !== version;
+    const last = isNew
+      ? putBeforeSteps(this.model, this.#savedVersion)
+      : this.model.getAlternativeVersionId();
+    this.#saved = disk;
+    this.#written = undefined;
+    this.#savedVersion = justBefore(last);
+    this.#update({ dirty: true, onDisk: "as-known" });
+  }
+
   async #save(overwrite: boolean): Promise<void> {
     const { path, root } = this.place;
     if (!this.state.dirty && !overwrite) return;
@@ -315,8 +335,9 @@ export class TextDocument {
     try {
       const disk = overwrite ? null : await readFileIfExists(path, root);
       if (this.#isDisposed) return;
+      const mayWrite = overwrite || disk === this.text || this.#isKnown(disk) || this.#joinApart(disk);
       const [text, version] = [this.text, this.model.getAlternativeVersionId()];
-      if (!overwrite && disk !== text && !this.#isKnown(disk)) {
+      if (!mayWrite) {
         this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
         return;
       }
@@ -328,13 +349,15 @@ export class TextDocument {
       this.#written = text;
       const savedVersion = this.#savedVersion;
       // Until then, whoever goes back to what was saved before has something to save again.
-      this.#savedVersion = -1;
+      this.#savedVersion = justBefore(version);
       if (overwrite) await writeFile(path, text, root, this.#saved);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
         this.#savedVersion = savedVersion;
         const dirty = this.model.getAlternativeVersionId() !== savedVersion;
-        if (!dirty) forgetUnsavedText(this.place);
+        // Somebody else was quicker.
+        if (dirty) return await this.#save(false);
+        forgetUnsavedText(this.place);
         this.#update({ dirty, error: null, onDisk: "changed" });
         return;
       }
@@ -352,23 +375,39 @@ export class TextDocument {
   }
 }
 
+/** A version that no step leads to: the file holds what the text never was. It has its place among the others. */
+const justBefore = (version: number) => version - 0.5;
+
+/** With the ends of the lines. */
+const linesOf = (text: string) => text.split(/(?<=\n)/);
+
 /** Only where the texts differ, so that cursors stay; the user can take it back. */
 export function replaceText(model: editor.ITextModel, next: string): void {
-  const old = model.getValue();
+  const lines = linesOf(model.getValue());
+  let [line, offset] = [0, 0];
+  const edits = hunksBetween(lines, linesOf(next)).map(({ start, end, lines: news }) => {
+    offset += lines.slice(line, start).join("").length;
+    line = start;
+    return editFrom(model, offset, lines.slice(start, end).join(""), news.join(""));
+  });
+  model.pushStackElement();
+  model.pushEditOperations([], edits, () => null);
+  model.pushStackElement();
+}
+
+function editFrom(model: editor.ITextModel, offset: number, old: string, next: string) {
   const shorter = Math.min(old.length, next.length);
   let start = 0;
   while (start < shorter && old[start] === next[start]) start++;
   let rest = 0;
   while (rest < shorter - start && old.at(-1 - rest) === next.at(-1 - rest)) rest++;
-  const from = model.getPositionAt(start);
-  const to = model.getPositionAt(old.length - rest);
+  const from = model.getPositionAt(offset + start);
+  const to = model.getPositionAt(offset + old.length - rest);
   const range = {
     startLineNumber: from.lineNumber,
     startColumn: from.column,
     endLineNumber: to.lineNumber,
     endColumn: to.column,
   };
-  model.pushStackElement();
-  model.pushEditOperations([], [{ range, text: next.slice(start, next.length - rest) }], () => null);
-  model.pushStackElement();
+  return { range, text: next.slice(start, next.length - rest) };
 }

@@ -23,9 +23,9 @@ const documentsOf = (steps: readonly Step[]) => steps.map(({ document }) => docu
 
 /** For a text that has just gone back, where somebody else has written to its file meanwhile. */
 async function keepTheirs(document: TextDocument): Promise<void> {
-  await document.checkDisk();
   // The change may have come into the file before them. Where theirs builds on it, the user has to choose.
   if (document.state.onDisk === "changed") await document.join().catch(() => {});
+  else await document.save();
 }
 
 /**
@@ -57,14 +57,17 @@ export async function changeTogether(
   const saveAll = () => Promise.all(steps.map(({ document }) => document.save()));
   /** Or goes back with all, and answers those that can't be written. */
   const saveAt = async (side: Side): Promise<TextDocument[]> => {
+    // What others write in this moment doesn't come in between: it would stand in the way of going back.
+    const holds = steps.map(({ document }) => document.hold());
     await saveAll();
     const there = steps.filter((step) => isAt(step, side));
     const unsaved = there.filter(({ document }) => document.state.dirty);
     if (unsaved.length > 0) {
       go(there, otherThan(side));
       await saveAll();
-      await Promise.all(there.map(({ document }) => keepTheirs(document)));
     }
+    await Promise.all(holds.map((letGo) => letGo()));
+    if (unsaved.length > 0) await Promise.all(there.map(({ document }) => keepTheirs(document)));
     return documentsOf(unsaved);
   };
   const goTogether = async (side: Side): Promise<TextDocument[]> => {

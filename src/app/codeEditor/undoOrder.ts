@@ -1,0 +1,93 @@
+/** The order in which the steps of a text are taken back. */
+import type { editor, ISelection, Uri } from "monaco-editor";
+
+interface Change {
+  oldPosition: number;
+  oldText: string;
+  newPosition: number;
+  newText: string;
+}
+interface StepData {
+  beforeVersionId: number;
+  afterVersionId: number;
+  /** Where the cursors go when it is taken back. */
+  beforeCursorState: ISelection[] | null;
+  afterCursorState: ISelection[] | null;
+  /** From the top of the text downwards. */
+  changes: Change[];
+}
+interface Step {
+  /** Packed while the step is closed. A step that concerns several texts has none. */
+  _data?: unknown;
+  open(): void;
+  close(): void;
+}
+/** The widget's types leave out the history of a text. */
+interface WithHistory extends editor.ITextModel {
+  _undoRedoService: { getElements(uri: Uri): { past: Step[] } };
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
+const growth = (changes: readonly Change[]) =>
+  sum(changes.map(({ oldText, newText }) => newText.length - oldText.length));
+const lineCount = (text: string) => text.split("\n").length;
+const lineGrowth = (changes: readonly Change[]) =>
+  sum(changes.map(({ oldText, newText }) => lineCount(newText) - lineCount(oldText)));
+
+function dataOf(step: Step): StepData | undefined {
+  step.open();
+  return step._data as StepData | undefined;
+}
+
+/** Makes `later` the earlier one of two steps. Answers false where they touch, as then it builds on the other. */
+function swap(earlier: StepData, later: StepData): boolean {
+  // Both tell where they are in the text between them.
+  const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length < other.oldPosition;
+  const isBelow = (one: Change, other: Change) => other.oldPosition + other.oldText.length < one.newPosition;
+  const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
+  if (!earlier.changes.every(isApart)) return false;
+
+  const aboveEarlier = earlier.changes.map((one) => later.changes.filter((other) => isBelow(one, other)));
+  const shifts = later.changes.map((other) => growth(earlier.changes.filter((one) => isAbove(one, other))));
+  for (const [index, change] of earlier.changes.entries()) {
+    const shift = growth(aboveEarlier[index] ?? []);
+    change.oldPosition += shift;
+    change.newPosition += shift;
+  }
+  for (const [index, change] of later.changes.entries()) {
+    change.oldPosition -= shifts[index] ?? 0;
+    change.newPosition -= shifts[index] ?? 0;
+  }
+  const lines = lineGrowth(aboveEarlier[0] ?? []);
+  const moved = (selections: ISelection[] | null) =>
+    selections?.map((selection) => ({
+      ...selection,
+      selectionStartLineNumber: selection.selectionStartLineNumber + lines,
+      positionLineNumber: selection.positionLineNumber + lines,
+    })) ?? null;
+  earlier.beforeCursorState = moved(earlier.beforeCursorState);
+  earlier.afterCursorState = moved(earlier.afterCursorState);
+
+  const { beforeVersionId, afterVersionId } = earlier;
+  Object.assign(earlier, { beforeVersionId: later.beforeVersionId, afterVersionId: later.afterVersionId });
+  Object.assign(later, { beforeVersionId, afterVersionId });
+  return true;
+}
+
+/**
+ * Lets the last step, which somebody else has made, come before those that the user has made since `version`: whoever takes
+ * back what he has typed keeps what others have written meanwhile. Answers the version right after it.
+ */
+export function putBeforeSteps(model: editor.ITextModel, version: number): number {
+  const { past } = (model as WithHistory)._undoRedoService.getElements(model.uri);
+  let at = past.length - 1;
+  const theirs = dataOf(past[at] as Step) as StepData;
+  for (; at > 0; at--) {
+    const own = dataOf(past[at - 1] as Step);
+    if (!own || own.afterVersionId <= version || !swap(own, theirs)) break;
+    (past[at] as Step)._data = own;
+  }
+  (past[at] as Step)._data = theirs;
+  for (const step of past.slice(Math.max(0, at - 1))) step.close();
+  return theirs.afterVersionId;
+}

@@ -76,6 +76,24 @@ test("each request and each finish is announced once", async () => {
   ]);
 });
 
+test("what ends or asks again in the same words is announced again", async () => {
+  const notices = new SessionNotices();
+  const question = (id: string) => event("question", id, { prompts: [{ question: "Go on?", options: [] }] });
+  const answered = event("question_answered", "q1", { answers: [] });
+  const done = event("agent_completed", "c", { summary: "Done." });
+  const now = Date.now();
+  for (const turn of [
+    { events: [question("q1")] },
+    { events: [question("q1"), answered, question("q2")] },
+    { status: "completed", finishedAt: now - 1000, events: [done] },
+    { events: [done] },
+    { status: "completed", finishedAt: now, events: [done] },
+  ] as const)
+    notices.check([session({ id: "again", ...turn, events: [...turn.events] })]);
+  const told = () => shell.notices.map(({ body }) => body);
+  await vi.waitFor(() => expect(told()).toEqual(["Go on?", "Go on?", "Done.", "Done."]));
+});
+
 test("nothing is announced to a user who is looking, then or later", async () => {
   const notices = new SessionNotices();
   const finished = [session({ id: "c", status: "completed", finishedAt: Date.now() })];

@@ -20,29 +20,21 @@ export interface SessionNotice {
   title: string;
   body: string;
   sessionId?: string;
-  /** Tells apart events that read the same; without it the same words are shown once. */
-  occasion?: string;
 }
 
 export const isWindowFocused = () => document.visibilityState === "visible" && document.hasFocus();
 
-const shown = new Set<string>();
-
-/** Answers whether a notice was shown. */
+/** Answers whether a notice was shown. The caller knows what is new: later events may read the same. */
 export async function showSessionNotification({
   kind,
   title,
   body,
   sessionId,
-  occasion = "",
 }: SessionNotice): Promise<boolean> {
   const notify = getDesktopBridge()?.notify;
   const settings = loadSettings();
   if (!notify || !settings.systemNotifications || isWindowFocused()) return false;
   if (kind === "warning" && !settings.warningNotifications) return false;
-  const key = `${sessionId ?? "_"}:${kind}:${clipLine(body, 64)}:${occasion}`;
-  if (shown.has(key)) return false;
-  shown.add(key);
   return notify
     .show({
       title: clipLine(title, 80) || "Tarnwick",

@@ -95,8 +95,6 @@ export function useCloudRunNotices(): void {
         title: sessionDisplayTitle(entry),
         body: isRunFailed(run) ? `Cloud run ${run.state}.` : "Cloud run finished.",
         sessionId: entry.id,
-        // A follow-up lets a run end again.
-        occasion: run.finished_at,
       });
     }
   }, [runs]);

@@ -162,9 +162,10 @@ interface EventFields {
   agent_completed: { name: string; summary: string };
   /**
    * `lasting`: what waits behind it has to wait for the user, since it would fail as well or build on what isn't
-   * there. `cut`: the service has ended in the midst of it, and the agent can go on from there.
+   * there. `cut`: the service has ended in the midst of it, and the agent can go on from there. `modelUnavailable`:
+   * another model may answer.
    */
-  agent_failed: { name: string; error: string; lasting?: boolean; cut?: boolean };
+  agent_failed: { name: string; error: string; lasting?: boolean; cut?: boolean; modelUnavailable?: boolean };
   session_completed: { merged?: number; rejected?: number };
 }
 

@@ -35,7 +35,7 @@ test("the first account tries a server, connects it, and is answered by it; nobo
 
   const refused = await ada.request("/v1/models/server/test", { ...choice, key: "wrong" });
   expect(refused.status).toBe(424);
-  expect(await refused.text()).toContain("refuses the key");
+  expect(await refused.text()).toContain("refuses this key");
   expect(await ada.json("/v1/models/server/test", choice)).toMatchObject({
     model: "big-model",
     models: ["big-model", "small-model"],
@@ -129,6 +129,8 @@ test("a server that is off, or still loading, isn't taken for a fault of ours", 
   const settings = makeSettings();
   const connect = () => tryModelServer(settings, keysFor(settings), { url: loading.url, model: "" });
   await expect(connect()).rejects.toThrow(/\(Loading model\)\. Try again/);
+  const off = tryModelServer(settings, keysFor(settings), { url: "http://127.0.0.1:9", model: "" });
+  await expect(off).rejects.toThrow(/doesn't answer\. Start it, or choose another\.$/);
   const late = AbortSignal.abort(new DOMException("Too late", "TimeoutError"));
   vi.spyOn(AbortSignal, "timeout").mockReturnValue(late);
   await expect(connect()).rejects.toThrow(/says nothing\. Check the address/);

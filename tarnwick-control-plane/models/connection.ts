@@ -40,7 +40,8 @@ export async function tryModelServer(
 ): Promise<{ name: string; model: string; models: string[] }> {
   const url = addressOf(choice.url);
   if (!url) throw failure(400, "Enter the server's address first.");
-  const server = httpModelServer({ url, key: await keys.open(keyFor(settings.models, url, choice.key)) });
+  const key = await keys.open(keyFor(settings.models, url, choice.key));
+  const server = httpModelServer({ url, key, isTried: true });
   const listed = await server.models().catch((error: unknown) => {
     // Some servers list nothing, but answer.
     if (choice.model) return [];

@@ -12,6 +12,8 @@ export interface ServerAddress {
   /** With or without "/v1". */
   url: string;
   key: string;
+  /** Being entered in the settings, where nobody has to be sent. */
+  isTried?: boolean;
 }
 
 export interface ServerDoor {
@@ -54,7 +56,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
               424,
               `This computer doesn't trust the certificate of the model server ${name} (${code}).`,
             );
-          const advice = isLocalName(hostname) ? " Start it, or choose another under Settings → Models." : "";
+          const advice = isLocalName(hostname)
+            ? ` Start it, or choose another${options.isTried ? "" : " under Settings → Models"}.`
+            : "";
           // Agents then wait for it longer than a network is usually away.
           throw new PassingFailure(503, `The model server ${name} doesn't answer.${advice}`, "1");
         },
@@ -110,10 +114,8 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
       // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
       if (isRefused(reply)) {
         // Nor is it worth another try, as a 502 would be.
-        return failure(
-          424,
-          `The model server ${name} refuses the key that is set under Settings → Models. ${reason}`.trim(),
-        );
+        const refused = options.isTried ? "this key" : "the key that is set under Settings → Models";
+        return failure(424, `The model server ${name} refuses ${refused}. ${reason}`.trim());
       }
       const status = ([400, 402, 404, 413, 422, 429] as const).find((known) => known === reply.status) ?? 502;
       const sentence = reason

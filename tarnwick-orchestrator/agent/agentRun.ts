@@ -353,7 +353,7 @@ class AgentRun {
           : Math.min(firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);
         // The next attempt begins the answer anew.
         emit("round_summary", { retracted: true });
-        const problem = error.message.replace(/ Try again[^.]*\.$/, "");
+        const problem = error.message.replace(/ Try again[^.]*\.$/, "").replace(/[^.!?…]$/, "$&.");
         const notice = `${problem} Trying again in ${Math.ceil(wait / 1000)} s…`;
         await this.#saying(notice, () => pause(wait, undefined, { signal }));
       }

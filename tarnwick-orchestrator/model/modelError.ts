@@ -27,6 +27,7 @@ interface Facts {
   faultyTool?: boolean;
   lasting?: boolean;
   endless?: boolean;
+  unavailable?: boolean;
 }
 
 /** A model call that failed, in words for the user. */
@@ -53,6 +54,8 @@ export class ModelError extends Error {
   readonly lasting: boolean;
   /** What the model wrote had no end. It is nothing to go on from. */
   readonly endless: boolean;
+  /** Another model may answer: this one is unknown, refused or at its limit. */
+  readonly unavailable: boolean;
 
   constructor(message: string, facts: Facts = {}) {
     super(message);
@@ -67,6 +70,7 @@ export class ModelError extends Error {
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
     this.endless = facts.endless ?? false;
+    this.unavailable = facts.unavailable ?? false;
     this.lasting = facts.lasting ?? this.temporary;
   }
 }
@@ -74,8 +78,9 @@ export class ModelError extends Error {
 const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
 const NO_ENTRY_STATUS = new Set([401, 402, 403]);
 const REFUSED_STATUS = new Set([400, 404, 415, 422, 500, 502]);
-/** The application then tries another model, which it recognises by these words. */
-const OTHER_MODEL_STATUS = new Set([403, 404, 429]);
+const UNAVAILABLE_STATUS = new Set([403, 404, 429]);
+/** Some servers say so with another status, or in the midst of an answer. */
+const UNAVAILABLE = /unknown model|model_not_found|rate limit|\b429\b/i;
 const NO_TOOLS =
   /support.{0,20}\btools?\b|tool.?choice|\btools?\b.{0,30}(not supported|unsupported)|function calling/i;
 /** Whoever asks for more patience than this is out of service. */
@@ -86,7 +91,8 @@ function factsIn(reason: string): Facts {
   const tooLong = saysTooLong(reason);
   const allowance = minutesAllowance(reason);
   const overMinute = allowance === 0 && LIMITS_TOKENS.test(reason);
-  return { tooLong, noImages: !tooLong && saysNoImages(reason), allowance, overMinute };
+  const noImages = !tooLong && saysNoImages(reason);
+  return { tooLong, noImages, allowance, overMinute, unavailable: UNAVAILABLE.test(reason) };
 }
 
 const NO_SUCH_MODEL = /\bmodel\b.{0,80}(not found|not exist|not available|no such)|no models? loaded/i;
@@ -107,7 +113,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
   const body = await response.text().catch(() => "");
   const isAway = isServerAway(status, body);
   const reason = isAway ? "" : reasonInBody(body);
-  const isGatewaysSentence = body.includes('"control_plane_error"') && !OTHER_MODEL_STATUS.has(status);
+  const isGatewaysSentence = body.includes('"control_plane_error"');
   // The gateway's own sentence on what the user can mend.
   if (status === 424) return new ModelError(reason, { lasting: true });
   const facts = factsIn(reason);
@@ -120,7 +126,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     ? reason
     : isAway
       ? SERVER_AWAY
-      : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
+      : `The model server answered with an error (${status})${reason && `: ${reason}`}`;
   const pause =
     wait > MOST_PATIENCE_MS && !told ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
   const temporary = passes || (TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver && !faultyTool);
@@ -136,6 +142,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     refused: (status === 400 || status === 422) && adviceFor(reason) === "",
     broke: (status === 500 || status === 502) && reason !== "" && temporary && !passes,
     noImages: REFUSED_STATUS.has(status) && facts.noImages === true,
+    unavailable: UNAVAILABLE_STATUS.has(status) || facts.unavailable === true,
   });
 }
 

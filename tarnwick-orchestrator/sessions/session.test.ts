@@ -480,16 +480,17 @@ test("an agent that begins later knows what the user has said to those before it
 });
 
 test.each([
-  [{ status: 404, error: "unknown model" }, /returned status 404: unknown model$/, 1],
-  [{ status: 429, error: "slow down" }, /\b429\b/, 7],
+  [{ status: 404, error: "unknown model" }, /an error \(404\): unknown model$/, 1, true],
+  [{ status: 429, error: "slow down" }, /an error \(429\): slow down$/, 7, true],
   [
     { status: 502, whole: { type: "text/html", body: "<html>Bad Gateway</html>" } },
     /server doesn't answer/,
     7,
+    undefined,
   ],
 ])(
-  "a model that can't answer is told in words that the client understands: %j",
-  async (reply, wording, attempts) => {
+  "the client learns when another model may answer: %j",
+  async (reply, wording, attempts, modelUnavailable) => {
     await start(() => reply);
     const id = await client.createSession("Hello", folders.root);
     const events = await client.finish(id);
@@ -498,6 +499,10 @@ test.each([
       agent_id: null,
       error: expect.stringMatching(wording),
     });
+    expect(ofType(events, "agent_failed").map((event) => event.modelUnavailable)).toEqual(
+      Array(2).fill(modelUnavailable),
+    );
+    for (const { label } of ofType(events, "status")) expect(label).toMatch(/^Working$|[.] Trying again in /);
     expect(model.requests).toHaveLength(attempts);
     // The client then tries the same prompt on another model.
     await client.json(at(id, "continue"), { message: "Hello", ...goOn, model_override: "auto" });
@@ -519,7 +524,7 @@ test("an answer that breaks off is asked for again", async () => {
   expect(ofType(events, "status").map(({ label }) => label)).toEqual([
     expect.stringContaining("in the middle of its answer"),
     "Working",
-    expect.stringContaining("status 503"),
+    expect.stringContaining("an error (503)"),
     "Working",
     expect.stringContaining("isn't valid JSON"),
     "Working",

@@ -26,7 +26,7 @@ import { type AgentServices, eventsOf, type SessionParts } from "./turnScope.ts"
 /** A server's tool may not heed that it is stopped. */
 const END_PATIENCE_MS = 10_000;
 
-type FailureKind = Pick<SessionEventOf<"agent_failed">, "lasting" | "cut">;
+type FailureKind = Pick<SessionEventOf<"agent_failed">, "lasting" | "cut" | "modelUnavailable">;
 
 class TurnCancelled extends Error {}
 class ServiceStopping extends Error {}
@@ -410,7 +410,11 @@ export class Session {
     } else if (error instanceof ServiceStopping) {
       this.#fail(turn, RESTARTED, this.#cutOff());
     } else {
-      this.#fail(turn, error.message, error instanceof ModelError && error.lasting ? { lasting: true } : {});
+      const { lasting, unavailable } = error instanceof ModelError ? error : {};
+      this.#fail(turn, error.message, {
+        ...(lasting && { lasting }),
+        ...(unavailable && { modelUnavailable: true }),
+      });
     }
   }
 
@@ -424,8 +428,10 @@ export class Session {
     record.status = "failed";
     const [agent] = record.agents;
     const name = agent?.name ?? "Agent";
+    const { modelUnavailable } = kind;
     // The lane fails with the session when it is the only one; several have told their failures themselves.
-    if (agent && record.agents.length === 1) log.append("agent_failed", agent.key, { name, error });
+    if (agent && record.agents.length === 1)
+      log.append("agent_failed", agent.key, { name, error, ...(modelUnavailable && { modelUnavailable }) });
     log.append("agent_failed", null, { name, error, ...kind });
     turn?.close();
   }

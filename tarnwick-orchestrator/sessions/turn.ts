@@ -9,6 +9,7 @@ import { asNext, type History, type Part } from "../agent/history.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
 import { userMessage } from "../model/conversation.ts";
+import { ModelError } from "../model/modelError.ts";
 import { runSessionAgent } from "./agentWork.ts";
 import { runLanes } from "./lanes.ts";
 import { Spending, type Sum } from "./spending.ts";
@@ -164,9 +165,9 @@ export class Turn {
     const { agents, maxConcurrency } = record;
     const parts = new Map(agents.map((agent) => [agent.key, history.part(agent.name)]));
     const reports = new Map<string, Report>();
-    const fail = (agent: AgentSpec, error: string) => {
+    const fail = (agent: AgentSpec, error: string, kind?: { modelUnavailable: true }) => {
       reports.set(agent.key, { ok: false, text: error });
-      this.emit(agent.key, "agent_failed", { name: agent.name, error });
+      this.emit(agent.key, "agent_failed", { name: agent.name, error, ...kind });
     };
     const run = async (agent: AgentSpec): Promise<boolean> => {
       try {
@@ -174,7 +175,9 @@ export class Turn {
         reports.set(agent.key, { ok: true, text: summary });
         return true;
       } catch (error) {
-        if (!this.isCancelled) fail(agent, messageOf(error));
+        const isUnavailable = error instanceof ModelError && error.unavailable;
+        if (!this.isCancelled)
+          fail(agent, messageOf(error), isUnavailable ? { modelUnavailable: true } : undefined);
         return false;
       }
     };

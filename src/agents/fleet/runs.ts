@@ -11,7 +11,7 @@ import { cancelSession, isOnOtherComputer, UnreachableError } from "../../servic
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { judgeUnheeded } from "../hooks/checkPrompt.ts";
 import { isKnownEvent, opensTurn } from "../session/events.ts";
-import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
+import { applySessionEvents, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
 import { saveBefore } from "../storage/sessionFiles.ts";
@@ -212,9 +212,9 @@ export class SessionRuns {
   private wantsFallback(turn: Turn, event: SessionEvent): boolean {
     return (
       event.type === "agent_failed" &&
+      event.modelUnavailable === true &&
       !turn.retried &&
-      turn.model !== "auto" &&
-      isModelUnavailableError(event.error ?? "")
+      turn.model !== "auto"
     );
   }
 

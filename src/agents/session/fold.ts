@@ -106,13 +106,3 @@ export function touchesWorkspace(event: SessionEvent): boolean {
       return false;
   }
 }
-
-export function isModelUnavailableError(error: string): boolean {
-  const text = error.toLowerCase();
-  return (
-    /cannot resolve model|unknown model|model_not_found|no model available|no viable source/.test(text) ||
-    /returned status 40[34]/.test(text) ||
-    /\b429\b/.test(text) ||
-    (text.includes("rate limit") && /model|gateway/.test(text))
-  );
-}

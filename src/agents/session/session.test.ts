@@ -9,7 +9,7 @@ import {
   MAX_SESSION_EVENTS,
   sortEventsByTime,
 } from "./events.ts";
-import { applySessionEvents, isModelUnavailableError } from "./fold.ts";
+import { applySessionEvents } from "./fold.ts";
 import { pendingInputRequest, sessionDisplayTitle, titleFromGoal } from "./record.ts";
 import {
   appendLocalEnd,
@@ -191,17 +191,6 @@ describe("folding", () => {
     const marked = session({ reviewed: { a: true, b: true }, reverted: { a: true } });
     const next = applySessionEvents(marked, [event("diff", { path: "a", unified: "" })]);
     expect([next.reviewed, next.reverted]).toEqual([{ b: true }, {}]);
-  });
-
-  test.each([
-    ["Unknown model x", true],
-    ["gateway returned status 404", true],
-    ["HTTP 429 too many", true],
-    ["port 4290 refused", false],
-    ["rate limit of the gateway", true],
-    ["returned status 401", false],
-  ])("%s → no such model: %s", (error, expected) => {
-    expect(isModelUnavailableError(error)).toBe(expected);
   });
 });
 

@@ -149,13 +149,18 @@ function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringB
   const nothing = left || heldNothing ? "No file was changed." : "The agent had edited no file.";
   const isDone = files.undone.length > files.gone.length;
   const text = (isDone ? "The agent's edits are undone." : nothing) + left;
+  const takeBack = async () => {
+    const back = await files.takeBack();
+    // The user may have left all as it is now.
+    if (back.length > 0 || files.undone.length === 0) bringBackThread();
+  };
   showToast({
     kind: "ok",
     text: text + whatStays(undone, files.gone),
     duration: WAY_BACK_MS,
     action: {
       label: "Take back",
-      run: () => void files.takeBack().then(bringBackThread, showError),
+      run: () => void takeBack().catch(showError),
     },
   });
 }

@@ -39,12 +39,16 @@ it("says what is brought back when an undo is taken back over later changes", as
   const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
   writeFiles(root, { "a.txt": "mine\n" });
   const asked: string[] = [];
+  let answer = "others";
   const stop = questions.subscribe(() => {
     const [question] = questions.get();
     if (question) asked.push(String(question.message), ...question.choices.map(({ label }) => label));
-    question?.answer("all");
+    question?.answer(answer);
   });
-  await result?.takeBack();
+  expect(await result?.takeBack()).toEqual([]);
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
+  answer = "all";
+  expect(await result?.takeBack()).toEqual(["a.txt"]);
   stop();
   expect(asked.join("\n")).toMatch(/To bring the agent's work back there.*\nBring back there, too\n/);
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("agent\n");

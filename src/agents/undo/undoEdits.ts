@@ -41,7 +41,8 @@ export interface UndoResult {
   /** Those that the user wants left as they are. */
   left: string[];
   failed: Failure[];
-  takeBack(): Promise<void>;
+  /** Answers where it did: asked about what others have changed since, the user may leave files as they are. */
+  takeBack(): Promise<string[]>;
 }
 
 /** Answers null when the user would rather leave all as it is. */
@@ -73,7 +74,9 @@ export async function undoEdits(request: UndoRequest): Promise<UndoResult | null
     left: parts.flatMap(({ left }) => left),
     failed: [...outside, ...parts.flatMap(({ failed }) => failed)],
     async takeBack() {
-      for (const part of parts) await part.takeBack();
+      const back: string[] = [];
+      for (const part of parts) back.push(...(await part.takeBack()));
+      return back;
     },
   };
 }
@@ -84,7 +87,7 @@ const NOTHING_UNDONE: UndoResult = {
   unchanged: [],
   left: [],
   failed: [],
-  takeBack: async () => {},
+  takeBack: async () => [],
 };
 
 async function undoIn(
@@ -108,6 +111,7 @@ async function undoIn(
       const title = "Before taking an undo back";
       const again = await inCommitTurn(root, () => goBack(steps, root, null, title, BRINGING_BACK));
       if (again?.failed.length) throw new Error(again.failed.map((failure) => failure.reason).join("\n"));
+      return again?.done ?? [];
     },
   };
 }
@@ -133,6 +137,7 @@ async function undoBeside(folder: string, files: readonly ChangesOfFile[], title
   return {
     ...result,
     undone: full(result.undone),
+    takeBack: async () => full(await result.takeBack()),
     gone: full(result.gone),
     unchanged: full(result.unchanged),
     left: full(result.left),

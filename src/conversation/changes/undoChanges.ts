@@ -89,7 +89,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
         label: "Take back",
         run: () =>
           void takeBack().then(
-            () => setMarks(Object.fromEntries(undoneFiles.map(({ path }) => [path, null]))),
+            (back) => setMarks(Object.fromEntries(back.map((path) => [path, null]))),
             showError,
           ),
       },

@@ -108,6 +108,8 @@ class AgentRun {
   #allowance = 0;
   /** Instructions and tools, which every request holds. */
   #fixedTokens: number;
+  /** The model's answer broke off: it stands until the next try says something, for there may be none. */
+  #isHalfSaid = false;
   readonly #silentCut = new SilentCut();
   readonly #repetition = new Repetition();
   /** Tokens of the request and answer that the model counted last, and the messages they covered. */
@@ -215,7 +217,7 @@ class AgentRun {
         if (!isCut || hasMissed || !this.#isMostlyConversation) return reply;
         // The model may not even have seen its task. From now on, the conversation is shortened before.
         hasMissed = true;
-        this.#setup.context.emit("round_summary", { retracted: true });
+        this.#retract();
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
         if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
@@ -334,7 +336,7 @@ class AgentRun {
 
   /** Asks again when the model is busy or can't be reached for the moment. `tokens`: about what the request holds. */
   async #persist<T>(call: () => Promise<T>, tokens: number): Promise<T> {
-    const { signal, emit } = this.#setup.context;
+    const { signal } = this.#setup.context;
     const { firstRetryMs } = this.#setup;
     const patientUntil = Date.now() + MOST_WAITED_MS;
     const hopelessFrom = Date.now() + HOPELESS_PAUSES * firstRetryMs;
@@ -351,8 +353,6 @@ class AgentRun {
         const wait = error.retryAfterMs
           ? Math.max(error.retryAfterMs, attempt < MAX_ATTEMPTS ? 0 : 5 * firstRetryMs)
           : Math.min(firstRetryMs * 2 ** (attempt - 1), LONGEST_PAUSE_MS);
-        // The next attempt begins the answer anew.
-        emit("round_summary", { retracted: true });
         const problem = error.message.replace(/ Try again[^.]*\.$/, "").replace(/[^.!?…]$/, "$&.");
         const notice = `${problem} Trying again in ${Math.ceil(wait / 1000)} s…`;
         await this.#saying(notice, () => pause(wait, undefined, { signal }));
@@ -369,14 +369,23 @@ class AgentRun {
     return result;
   }
 
+  /** What was said since the last step is said anew. */
+  #retract(): void {
+    this.#isHalfSaid = false;
+    this.#history.writeAnew();
+    this.#setup.context.emit("round_summary", { retracted: true });
+  }
+
   async #callModel(): Promise<{ reply: ModelReply; isCut: boolean }> {
     const { model, choice, context, speaksInPieces } = this.#setup;
     const { emit, signal } = context;
     const spoken = new TextStream((text) => emit("token", { text }));
-    this.#history.writeAnew();
     const written = new TextStream((text) => this.#history.write(text));
     const thought = new TextStream((text) => emit("thinking", { text }));
     let thinkingSince = 0;
+    const beginAnswer = () => {
+      if (this.#isHalfSaid) this.#retract();
+    };
     const endThought = () => {
       if (!thinkingSince) return;
       thought.flush();
@@ -395,10 +404,12 @@ class AgentRun {
         tools,
         signal,
         onThinking: (text) => {
+          beginAnswer();
           thinkingSince ||= Date.now();
           if (speaksInPieces) thought.add(text);
         },
         onText: (text) => {
+          beginAnswer();
           endThought();
           written.add(text);
           if (speaksInPieces) spoken.add(text);
@@ -406,15 +417,16 @@ class AgentRun {
         onRetracted: () => {
           spoken.flush();
           written.flush();
-          this.#history.writeAnew();
-          emit("round_summary", { retracted: true });
+          this.#retract();
         },
         onLost: this.#bookLost,
       });
+      beginAnswer();
     } catch (error) {
+      written.flush();
+      this.#isHalfSaid ||= this.#history.state.writing !== "";
       if (error instanceof ModelError && error.endless) {
         // A model that reads it goes on in the same way.
-        written.flush();
         this.#history.writeAnew();
       }
       throw error;

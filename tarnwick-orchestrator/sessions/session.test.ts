@@ -531,6 +531,16 @@ test("an answer that breaks off is asked for again", async () => {
   ]);
 });
 
+test("whoever stops the agent before the next try keeps what was said", async () => {
+  await start((_, index) => (index === 0 ? { text: "Half an ans", breaksOff: true } : { status: 503 }));
+  const id = await client.createSession("Hello", folders.root);
+  const stream = client.stream(id);
+  await stream.next("status", ({ label }) => /503.*Trying again/.test(label));
+  await client.send(at(id, "cancel"));
+  await stream.closed;
+  expect(JSON.stringify(buildThreadRows(stream.events))).toContain("Half an ans");
+});
+
 test("a conversation that outgrows the window is shortened, not cut off", async () => {
   await start((body, index) => {
     if (String(body.messages[0]?.content).includes("about to be shortened")) return { text: "SUMMARY" };

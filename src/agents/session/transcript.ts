@@ -15,6 +15,8 @@ const piecesOf = incrementalFold(
       state.isOpen ||= Boolean(event.text);
       return;
     }
+    // Told beside the answer, while it may still be taken back.
+    if (event.type === "status" || event.type === "usage") return;
     if (state.isOpen && event.type === "round_summary" && event.retracted) pieces.pop();
     state.isOpen = false;
     if (event.type === "session_started") pieces.push(event.goal ?? "");

@@ -33,6 +33,7 @@ test("a transcript becomes short lines in order", () => {
     event("tool_call", { tool: "read_file", args: { path: "a.ts" } }),
     event("diff", { path: "a.ts" }),
     event("token", { text: "Do" }),
+    event("status", { label: "Trying again in 2 s…" }),
     event("round_summary", { retracted: true }),
     event("token", { text: "Done." }),
     event("usage", {}),

@@ -94,6 +94,8 @@ function linesOfTurn(events: readonly SessionEvent[]): RemoteLine[] {
       answer += event.text ?? "";
       continue;
     }
+    // Told beside the answer, while it may still be taken back.
+    if (event.type === "status" || event.type === "usage") continue;
     if (event.type === "round_summary" && event.retracted) answer = "";
     flushAnswer();
     const line = lineOf(event);

@@ -195,6 +195,7 @@ test("conversations are found by all words, in titles first", () => {
     ...talk("Par", "sed"),
     event("tool_call"),
     ...talk("the"),
+    event("status", { label: "Trying again in 2 s…" }),
     brokenOff,
     ...talk("the  config\nfile"),
   ];

@@ -6,7 +6,14 @@ import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { newContentDecided } from "../agreedContent.ts";
 import { isFollowed, loadSkills, loadSubagents } from "../rules/index.ts";
 import type { AgentSession } from "../types.ts";
-import { enumerateHooks, type HookEntry, hasHooks, hookText, isUnheededGuard } from "./hooksFile.ts";
+import {
+  enumerateHooks,
+  type HookEntry,
+  hasHooks,
+  hookText,
+  isUnheededGuard,
+  mustSeeAgents,
+} from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
 /** Hooks of which the user knows that they don't hold agents back. */
@@ -44,7 +51,7 @@ export async function judgeUnheeded(folder: string): Promise<void> {
   // Reading all these files may take a while, and decides nothing.
   void tellOfCarriedHooks(folder).catch(() => {});
   const guards = (await enumerateHooks(true, folder).catch(() => [])).filter(isUnheededGuard);
-  const strict = guards.filter(({ def }) => def.failClosed);
+  const strict = guards.filter(mustSeeAgents);
   if (strict.length > 0)
     throw new Error(
       `Nothing was sent: your hooks for ${namesOf(strict)} must see what agents do (failClosed), and can't here. To go on without them, switch them off under Connect › Hooks.`,
@@ -57,7 +64,7 @@ export async function judgeUnheeded(folder: string): Promise<void> {
     kind: "error",
     // Said once.
     duration: 0,
-    text: `Your hooks for ${namesOf(news)} don't look at what agents do here. Connect › Hooks says what each of them does.`,
+    text: `Your hooks for ${namesOf(news)} don't look at what agents do here. Connect › Hooks says what each of them does. To keep commands from agents, write deny rules into .tarnwick/permissions.json.`,
   });
 }
 

@@ -333,6 +333,15 @@ test("a guard runs beside comments, and the user learns of one that can't be rea
   write("{}");
 });
 
+test("of a guard for typed commands, the user learns that it holds no agent back, and agents still work", async () => {
+  userHooks({ beforeShellExecution: [{ command: "./no-rm.sh", matcher: "rm ", failClosed: true }] });
+  expect(await checkPrompt("hello", "build", project.root)).toBe("");
+  expect(toasts.get().at(-1)?.text).toMatch(
+    /^Your hooks for beforeShellExecution \(~\/\.tarnwick\/hooks\.json\) don't look at what agents do here.*deny rules/,
+  );
+  userHooks({});
+});
+
 test.each([
   ["preToolUse", { command: "true" }, "Never runs"],
   ["stop", { hooks: [{ command: "true" }] }, "Never runs"],

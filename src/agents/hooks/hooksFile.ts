@@ -63,14 +63,18 @@ const FOLLOWS_USER: Partial<Record<string, string>> = {
   afterFileEdit: "runs after your own edits, not after agents'",
   stop: "runs when you stop an agent, not when it is done",
 };
-const LOOKS_AT_AGENTS = /^(preToolUse|beforeMCPExecution|beforeReadFile|subagentStart|userPromptSubmit)$/i;
+const LOOKS_AT_AGENTS =
+  /^(preToolUse|beforeShellExecution|beforeMCPExecution|beforeReadFile|subagentStart|userPromptSubmit)$/i;
 
 /** Another editor has the file, too, and its own ways with it. */
 export const isForeign = ({ path }: Pick<HookEntry, "path">): boolean => /(^|\/)\.cursor\//.test(path);
 
-/** Written to hold agents back, as it does elsewhere, though it never sees them here. */
-export const isUnheededGuard = (hook: HookEntry): boolean =>
-  LOOKS_AT_AGENTS.test(hook.event) || (hook.event === "beforeShellExecution" && isForeign(hook));
+/** It never sees agents here, though its author may count on that: it holds them back elsewhere. */
+export const isUnheededGuard = ({ event }: HookEntry): boolean => LOOKS_AT_AGENTS.test(event);
+
+/** No agent may work without such a guard. One that was written for what the user types here does see that. */
+export const mustSeeAgents = (guard: HookEntry): boolean =>
+  Boolean(guard.def.failClosed) && (isForeign(guard) || !FOLLOWS_USER[guard.event]);
 
 export const isPromptHook = (def: HookDefinition): boolean =>
   def.type === "prompt" || (!def.command && Boolean(def.prompt));

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { SIGNS_IN_WHERE_TRUSTED } from "../../services/git/run.ts";
 import { failureNote } from "./failureNote.ts";
 
 const refused = (status: number) =>
@@ -58,6 +59,10 @@ it.each([
   [
     'error: ssh_askpass: exec(/usr/bin/ssh-askpass): No such file or directory\nLoad key "/home/ada/.ssh/id": incorrect passphrase supplied to decrypt private key',
     "commit in a terminal",
+  ],
+  [
+    `fatal: could not read Username for 'https://github.com': terminal prompts disabled\n${SIGNS_IN_WHERE_TRUSTED}\n`,
+    "try again and say yes",
   ],
   ["CONFLICT (content)\nApplying autostash resulted in conflicts.", "kept under Stashes"],
 ])("tells what helps: %s", (output, advice) => {

@@ -13,6 +13,10 @@ export interface Note {
 const MAX_LENGTH = 2000;
 
 const ADVICE: [RegExp, string][] = [
+  [
+    /signs in to this remote only in folders that you trust/,
+    "If you know who made this folder, try again and say yes.",
+  ],
   // GitHub's own words come first: git adds to each of them that the remote can't be accessed.
   [
     /SAML SSO/,

@@ -23,7 +23,7 @@ import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folder
 import { commitAndPush } from "./commitActions.ts";
 import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
-import { runGit, runScript } from "./run.ts";
+import { runGit, runScript, SIGNS_IN_WHERE_TRUSTED } from "./run.ts";
 
 // Nothing that is meant for this computer goes through it.
 process.env.http_proxy = "http://127.0.0.1:9";
@@ -169,7 +169,11 @@ it("what a clone lacks of a private repository is loaded when a branch is switch
 
 it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
   const root = await clone(addresses.github);
-  expect(await fetchPrune(root)).toMatchObject({ ok: false, needsTrust: true });
+  expect(await fetchPrune(root)).toMatchObject({
+    ok: false,
+    needsTrust: true,
+    output: expect.stringContaining(SIGNS_IN_WHERE_TRUSTED),
+  });
   git(root, "remote", "set-url", "origin", `${github.settings.host}/nobody's`);
   expect((await fetchPrune(root)).needsTrust).toBeUndefined();
   git(root, "remote", "set-url", "origin", addresses.github);

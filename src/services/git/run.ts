@@ -35,6 +35,9 @@ export const onGitAction = actions.add;
 const NOT_SIGNED_IN =
   /could not read (Username|Password)|Authentication failed|repository .* not found|error: 40[13]/i;
 
+/** Stands below git's own words, which speak of a sign-in that is missing. */
+export const SIGNS_IN_WHERE_TRUSTED = "Tarnwick signs in to this remote only in folders that you trust.";
+
 export interface ActionOptions {
   /** False where only the repository changes, so that agents at work there aren't disturbed. */
   changesFiles?: boolean;
@@ -108,7 +111,8 @@ export async function runAction(
         : await runScript(line, root, { changesFiles, isAction: true, runsHooks }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
-    return needsTrust ? { ...result, needsTrust } : result;
+    if (!needsTrust) return result;
+    return { ...result, output: `${result.output.trimEnd()}\n${SIGNS_IN_WHERE_TRUSTED}\n`, needsTrust };
   } finally {
     actions.notify();
   }

@@ -59,6 +59,7 @@ test("an answer names its sources, a failure keeps what was written, and both ar
   answerTo = () =>
     frames({ kind: "sources", sources: SOURCES }, { delta: "30 days [1]." }, { kind: "error" });
   openPanel();
+  expect(document.activeElement).toBe(screen.getByRole("textbox", { name: "Ask VARO" }));
   await ask("How long?");
   await screen.findByText("VARO couldn't answer.");
   await userEvent.click(screen.getByRole("button", { name: "Source 1" }));

@@ -85,6 +85,7 @@ export function AskView({ answersHere, hint, field }: AskViewProps) {
       >
         <TextArea
           ref={field}
+          autoFocus
           aria-label="Ask VARO"
           placeholder="Ask VARO…"
           rows={2}

@@ -125,6 +125,20 @@ it("finds what is folded and far away, and folds it again", async () => {
   expect(await page.$(terminal)).toBeNull();
 });
 
+it("opens where a search has found something, and lets the user write on", async () => {
+  const session = await longSession(3000, "searched");
+  await page.evaluate((shown) => {
+    window.threads.find(shown.id, "3 passed");
+    window.threads.show([shown]);
+    document.querySelector<HTMLElement>(".composer textarea")?.focus();
+  }, session);
+  await settle();
+  await settle();
+  expect(await page.$eval(FIND_COUNTER, (counter) => counter.textContent)).toMatch(/^1 of \d+$/);
+  expect(await isVisible(".step-group-body .terminal-block")).toBe(true);
+  expect(await page.$eval(".composer textarea", (field) => field === document.activeElement)).toBe(true);
+});
+
 it("highlights every occurrence and goes to those that weren't drawn", async () => {
   await page.click(".thread-stream");
   await page.keyboard.down("Control");

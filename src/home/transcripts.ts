@@ -53,6 +53,8 @@ export interface SearchHit {
   id: string;
   title: string;
   snippet: string;
+  /** The first of the words that its title doesn't hold. */
+  found?: string;
 }
 
 const SNIPPET_BEFORE = 40;
@@ -70,9 +72,17 @@ const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 const wordsOf = (query: string): string[] =>
   query.trim().length < 2 ? [] : query.toLowerCase().split(/\s+/).filter(Boolean);
 
-function titlesFirst(hits: readonly ListedSession[], word: string): ListedSession[] {
-  const isInTitle = (hit: ListedSession) => titlesOf(hit).join("\n").toLowerCase().includes(word);
-  return [...hits.filter(isInTitle), ...hits.filter((hit) => !isInTitle(hit))];
+const isInTitle = (session: ListedSession, word: string): boolean =>
+  titlesOf(session).join("\n").toLowerCase().includes(word);
+
+const titlesFirst = (hits: readonly ListedSession[], word: string): ListedSession[] => [
+  ...hits.filter((hit) => isInTitle(hit, word)),
+  ...hits.filter((hit) => !isInTitle(hit, word)),
+];
+
+function toHit(session: ListedSession, words: readonly string[], snippet: string): SearchHit {
+  const found = words.find((word) => !isInTitle(session, word));
+  return { id: session.id, title: titlesOf(session)[0] || session.goal, snippet, ...(found && { found }) };
 }
 
 /**
@@ -86,11 +96,7 @@ export function searchSessions(sessions: readonly ListedSession[], query: string
   const hits = sessions.filter((session) => words.every((word) => searchText(session).includes(word)));
   return titlesFirst(hits, first)
     .slice(0, limit)
-    .map((session) => ({
-      id: session.id,
-      title: titlesOf(session)[0] || session.goal,
-      snippet: snippetAround(session, first),
-    }));
+    .map((session) => toHit(session, words, snippetAround(session, first)));
 }
 
 /** Those that only the disk tells to hold all the words. */
@@ -110,9 +116,5 @@ export async function searchRestingSessions(
   });
   return titlesFirst(hits, first)
     .slice(0, limit)
-    .map((session) => ({
-      id: session.id,
-      title: titlesOf(session)[0] || session.goal,
-      snippet: onOneLine(found.get(session.id)?.snippet ?? ""),
-    }));
+    .map((session) => toHit(session, words, onOneLine(found.get(session.id)?.snippet ?? "")));
 }

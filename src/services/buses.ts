@@ -74,6 +74,14 @@ export const requestOpenAgent = (id: string): void => {
 };
 export const subscribeOpenAgent = agents.subscribe;
 
+/** Texts to find in a conversation, by its id: it may only be about to open. */
+const searches = new Map<string, Bus<string>>();
+export function searchesIn(id: string): Bus<string> {
+  const bus = searches.get(id) ?? createBus<string>();
+  searches.set(id, bus);
+  return bus;
+}
+
 const modules = createBus<string>();
 export const requestOpenModule = (id: string): void => {
   if (id) modules.publish(id);

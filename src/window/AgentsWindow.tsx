@@ -13,7 +13,7 @@ import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
 import { type SearchHit, searchRestingSessions, searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
-import { requestDockTool, requestOpenAgent, subscribePages } from "../services/buses.ts";
+import { requestDockTool, requestOpenAgent, searchesIn, subscribePages } from "../services/buses.ts";
 import { selectRepo } from "../services/repos/index.ts";
 import { followVaroModule } from "../services/varoHotkey.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
@@ -249,12 +249,15 @@ function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
   );
 }
 
-const conversation = ({ id, title, snippet }: SearchHit): PaletteCommand => ({
+const conversation = ({ id, title, snippet, found }: SearchHit): PaletteCommand => ({
   id: `chat:${id}`,
   title,
   detail: snippet,
   section: "Conversations",
   icon: "message-square",
   tip: "Open this conversation",
-  run: () => requestOpenAgent(id),
+  run: () => {
+    requestOpenAgent(id);
+    if (found) searchesIn(id).publish(found);
+  },
 });

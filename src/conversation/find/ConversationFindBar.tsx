@@ -18,8 +18,9 @@ export function ConversationFindBar({ find, onEscape }: { find: ConversationFind
   const { query, options, counter, isEmpty, total, focusToken } = find;
   const field = useRef<HTMLInputElement>(null);
   const bar = useFindFocus();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the shortcut selects the text again
+  // Each press of the shortcut selects the text again.
   useEffect(() => {
+    if (focusToken === 0) return;
     field.current?.focus();
     field.current?.select();
   }, [focusToken]);

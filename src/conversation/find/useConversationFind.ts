@@ -18,13 +18,15 @@ export interface ConversationFind {
   counter: string;
   /** Something is looked for that isn't there. */
   isEmpty: boolean;
-  /** Rises with each press of the shortcut. */
+  /** Rises with each press of the shortcut; 0 while nobody has pressed it. */
   focusToken: number;
   /** Step groups that a match has opened. */
   openGroups: ReadonlySet<string>;
   /** Find id of the row that holds the present match. */
   currentRow: string | undefined;
   open(): void;
+  /** Shows the first match, and leaves the focus alone. */
+  show(query: string): void;
   close(): void;
   setQuery(query: string): void;
   setOptions(options: FindOptions): void;
@@ -83,9 +85,15 @@ export function useConversationFind(
       setIndex(0);
       setFocusToken((last) => last + 1);
     },
+    show(next) {
+      setOpen(true);
+      setQuery(next);
+      setIndex(0);
+    },
     close() {
       setOpen(false);
       setQuery("");
+      setFocusToken(0);
       setOpenGroups(NO_GROUPS);
     },
     setQuery(next) {

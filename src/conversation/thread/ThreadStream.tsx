@@ -11,6 +11,7 @@ import {
 import { Icon } from "../../app/icons/Icon.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { onCommandKey, useLatest } from "../../app/popup/dismiss.ts";
+import { searchesIn } from "../../services/buses.ts";
 import { getSelectedModelId } from "../../services/models/index.ts";
 import { CloudArtifacts } from "../cloudRun/CloudArtifacts.tsx";
 import { attachAgain } from "../composer/prepareMessage.ts";
@@ -58,6 +59,11 @@ export function ThreadStream(props: Props) {
   useImperativeHandle(props.showEnd, () => scroll.scrollToEnd, [scroll.scrollToEnd]);
   const reveal = useReveal(items, scroll);
   const find = useConversationFind(model.turns, reveal);
+  const latestFind = useLatest(find);
+  useEffect(
+    () => searchesIn(agent.id).subscribe((text) => latestFind.current.show(text)),
+    [agent.id, latestFind],
+  );
   const sticky = useStickyPrompt(items, scroll);
   const [isHighlighting, setHighlighting] = useState(false);
   const frame = useRef<HTMLDivElement>(null);

@@ -203,8 +203,8 @@ test("conversations are found by all words, in titles first", () => {
   const titled = session({ title: "Config loader", goal: "parsed" });
   expect(sessionTranscriptText(body)).toBe("One\nLook\nParsed\nthe  config\nfile");
   expect(searchSessions([body, titled], " CONFIG parsed ")).toEqual([
-    { id: titled.id, title: "Config loader", snippet: "Config loader parsed" },
-    { id: body.id, title: "One", snippet: "One Look Parsed the config file" },
+    { id: titled.id, title: "Config loader", snippet: "Config loader parsed", found: "parsed" },
+    { id: body.id, title: "One", snippet: "One Look Parsed the config file", found: "config" },
   ]);
   const renamed = { ...body, name: "Zebra pricing" };
   expect(searchSessions([body, renamed], "zebra")).toMatchObject([{ title: "Zebra pricing" }]);

@@ -13,6 +13,7 @@ import {
   renameBranch,
 } from "./branches.ts";
 import { branchRef, getCurrentBranch } from "./branchNames.ts";
+import { withBranchPrefix } from "./branchPrefix.ts";
 import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPaths } from "./paths.ts";
@@ -236,11 +237,8 @@ export const commitForPullRequest = (
 ): Promise<CommitActionResult> =>
   onBranchToPropose(wanted, root, () => commitChanges(message, status, root, files));
 
-export function branchNameForTitle(title: string): string {
-  const prefix = loadSettings().branchPrefix.trim().replace(/\/+$/, "");
-  const name = slug(title, "work");
-  return prefix ? `${prefix}/${name}` : name;
-}
+export const branchNameForTitle = (title: string): string =>
+  withBranchPrefix(loadSettings().branchPrefix, slug(title, "work"));
 
 export function runCommitAction(
   action: CommitAction,

@@ -6,6 +6,7 @@ import {
 } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { branchPrefixProblem } from "../../services/git/branchPrefix.ts";
 import { type AutoCommit, updateSettings } from "../../services/settings/appSettings.ts";
 import { ChoiceSetting, SwitchSetting, useSettings } from "../settingRows.tsx";
 
@@ -48,9 +49,10 @@ export function GitPage() {
           description="Prepended to branches agents create, e.g. “varo/fix-login”. Leave empty for no prefix."
         >
           <TextField
-            className="set-short is-code"
+            className="set-medium is-code"
             aria-label="Branch Prefix"
             value={branchPrefix}
+            error={branchPrefixProblem(branchPrefix)}
             onChange={(event) => updateSettings({ branchPrefix: event.target.value })}
           />
         </SettingsRow>

@@ -65,3 +65,24 @@ it("brings back the terminals that were open, each in its folder with a new shel
   await app.page.keyboard.type('echo "in $PWD with $(jobs | wc -l)"\r');
   await app.page.waitForSelector(`${SHELL} ::-p-text(in ${path.join(project, "api")} with 0)`);
 });
+
+async function dropOn(selector: string, files: readonly string[]): Promise<void> {
+  const target = await app.page.waitForSelector(selector);
+  if (!target) throw new Error(`There is no ${selector}.`);
+  const { x, y } = await target.clickablePoint();
+  const session = await app.page.createCDPSession();
+  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await session.send("Input.dispatchDragEvent", { type, x, y, data });
+}
+
+it("puts the paths of dropped files behind what is typed", async () => {
+  const { page } = app;
+  const files = ["it's new.txt", "notes.txt"].map((name) => path.join(project, "api", name));
+  await page.keyboard.type("printf '[%s]' ");
+  await dropOn(".eterms-view:not([hidden]) .term", files);
+  const shown = () => page.$eval(SHELL, (rows) => rows.textContent?.replaceAll("\u00a0", " "));
+  await expect.poll(shown).toContain("notes.txt'");
+  await page.keyboard.type("| tr / +\r");
+  await expect.poll(shown).toContain(files.map((file) => `[${file.replaceAll("/", "+")}]`).join(""));
+});

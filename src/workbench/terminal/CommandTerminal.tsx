@@ -53,6 +53,11 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
   useImperativeHandle(ref, () => ({
     focus: () => input.current?.focus(),
     type: (typed) => setText(typed),
+    insert(added) {
+      const { selectionStart, selectionEnd } = input.current ?? {};
+      setText(text.slice(0, selectionStart ?? text.length) + added + text.slice(selectionEnd ?? text.length));
+      input.current?.focus();
+    },
     fail: (message) => print({ kind: "err", text: message }),
     running: async () => (running ? [running.command] : []),
   }));

@@ -25,12 +25,14 @@ export function PtyTerminal({ program, takesFocus, openLink, ref }: PtyTerminalP
     if (first.current.takesFocus) running.focus();
     return running.dispose;
   }, [latest]);
+  const type = (text: string) => {
+    terminal.current?.type(text);
+    terminal.current?.focus();
+  };
   useImperativeHandle(ref, () => ({
     focus: () => terminal.current?.focus(),
-    type(text) {
-      terminal.current?.type(text);
-      terminal.current?.focus();
-    },
+    type,
+    insert: type,
     fail: showError,
     running: async () => (await terminal.current?.running()) ?? [],
   }));

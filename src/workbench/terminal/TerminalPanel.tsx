@@ -1,8 +1,10 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { registerDropZone } from "../../services/dragAndDrop/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
@@ -12,6 +14,7 @@ import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { goOnInTool, guardTool } from "../closing.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
+import { argumentsFor } from "./droppedArguments.ts";
 import { ShellInFolder } from "./ShellInFolder.tsx";
 import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
@@ -78,6 +81,17 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
   useEffect(() => {
     if (shown) handle.current?.focus();
   }, [shown, handle]);
+  const frame = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (!frame.current) return;
+    return registerDropZone(frame.current, (paths) => {
+      try {
+        handle.current?.insert(argumentsFor(paths));
+      } catch (error) {
+        showError(error);
+      }
+    });
+  }, [handle]);
 
   useEffect(
     () =>
@@ -111,7 +125,7 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
     setDescribing(true);
   };
   return (
-    <section className="term" onKeyDownCapture={onKey} onPasteCapture={onUsed}>
+    <section ref={frame} className="term" onKeyDownCapture={onKey} onPasteCapture={onUsed}>
       <header className="term-head">
         {target ? (
           <span className="term-title">

@@ -3,6 +3,8 @@ export interface TerminalHandle {
   focus(): void;
   /** Puts a command there without running it. */
   type(text: string): void;
+  /** Adds to what is typed already. */
+  insert(text: string): void;
   fail(message: string): void;
   /** The commands that run in it. */
   running(): Promise<string[]>;

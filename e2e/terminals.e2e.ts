@@ -86,3 +86,9 @@ it("puts the paths of dropped files behind what is typed", async () => {
   await page.keyboard.type("| tr / +\r");
   await expect.poll(shown).toContain(files.map((file) => `[${file.replaceAll("/", "+")}]`).join(""));
 });
+
+it("marks a composer only while files are held over it", async () => {
+  await dropOn(".composer", [path.join(project, "api", "notes.txt")]);
+  await app.page.waitForSelector(".composer ::-p-text(notes.txt)");
+  expect(await app.page.$(".composer:is([data-drop-hover], .is-drop-hover)")).toBeNull();
+});

@@ -61,7 +61,11 @@ export function useAttachments(zone: RefObject<HTMLElement | null>, options: Opt
   const latestTake = useLatest(take);
   useEffect(() => {
     if (!zone.current) return;
-    return registerDropZone(zone.current, (paths, files = []) => latestTake.current(paths, files));
+    return registerDropZone(zone.current, (paths, files = []) => {
+      // The element itself hears no drop that its zone takes.
+      setHovered(false);
+      latestTake.current(paths, files);
+    });
   }, [zone, latestTake]);
 
   return {

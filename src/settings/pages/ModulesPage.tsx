@@ -33,7 +33,7 @@ export function ModulesPage() {
     <>
       <SettingsPageHeader
         title="Modules"
-        text="Choose which Ordivex modules appear in your sidebar. Admins can turn modules off for the whole organization in the admin console."
+        text="Choose which Tarnwick modules appear in your sidebar. Admins can turn modules off for the whole organization in the admin console."
       />
       <SettingsSection>
         {modules.map((module) => (

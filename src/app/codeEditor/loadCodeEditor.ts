@@ -146,6 +146,8 @@ function takePalette({ editor }: CodeEditor): void {
       return /^#[\da-f]{6}$/i.test(color) ? places.map((place) => [place, color]) : [];
     }),
   );
+  // The base's pale blue is made for a dark row; this is the one that it takes in all others.
+  if (base === "vs") colors["list.focusHighlightForeground"] = "#0066bf";
   // The base's green is made for a darker ground.
   const rules =
     document.documentElement.dataset.theme === "grey" ? [{ token: "comment", foreground: "7cab68" }] : [];

@@ -1,6 +1,7 @@
 import { expect, it, test } from "vitest";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import { type SshTarget, sshTerminalArgs, sshWrapCommand } from "../../services/ssh.ts";
+import { argumentsFor } from "./droppedArguments.ts";
 import { shownOutput, withLine, withOutput } from "./runCommandLine.ts";
 
 it("shows output as it grows, and of a progress bar its present state", () => {
@@ -24,4 +25,10 @@ it("never hands ssh a host name that is an option", () => {
   expect(sshWrapCommand(target, "echo 'a'")).toMatch(/ '-p' '2222' 'ada@devbox' -- 'echo '\\''a'\\'''$/);
   for (const bad of [{ host: "-oProxyCommand=x" }, { user: "-x", host: "a" }, { host: "" }])
     expect(() => sshTerminalArgs({ ...bad, raw: "", label: "" })).toThrow("no usable host name");
+});
+
+it("takes dropped paths as they are called where the shell runs, and none that would press keys there", () => {
+  expect(argumentsFor(["/w/it's", "ssh://ada@devbox/w/a b"])).toBe("'/w/it'\\''s' '/w/a b' ");
+  for (const key of ["\x03", "\r", "\x1b[201~", "\x9b"])
+    expect(() => argumentsFor(["/w/a", `/w/${key}id`])).toThrow("can't be typed");
 });

@@ -1,11 +1,27 @@
 import { spawn } from "node:child_process";
+import { pbkdf2 } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { clearUnfinishedWrites } from "./atomicFile.ts";
+import { clearUnfinishedWrites, writeFileAtomic } from "./atomicFile.ts";
+
+test("nobody can write between the last look at a file and its replacement", async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), "atomic-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const file = path.join(folder, "a.txt");
+  writeFileSync(file, "old");
+  const next = Promise.withResolvers<string>();
+  const beforeReplacing = () => {
+    // As when many files are saved at once, all threads for files are at work.
+    for (let thread = 0; thread < 8; thread++) pbkdf2("", "", 100_000, 32, "sha256", () => {});
+    setImmediate(() => next.resolve(readFileSync(file, "utf8")));
+  };
+  await writeFileAtomic(file, "new", { beforeReplacing });
+  expect(await next.promise).toBe("new");
+});
 
 /** Writes large files until it is killed. */
 const WRITER = `

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { renameSync } from "node:fs";
+import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isAlive } from "./processes.ts";
 
@@ -30,7 +31,7 @@ export async function clearUnfinishedWrites(folder: string): Promise<void> {
 interface WriteOptions {
   mode?: number;
   /** Called when only the last step is left, as writing takes a while; what it throws leaves the file alone. */
-  beforeReplacing?(): Promise<void>;
+  beforeReplacing?(): Promise<void> | void;
 }
 
 /**
@@ -58,7 +59,8 @@ export async function writeFileAtomic(
       await handle.close();
     }
     await options.beforeReplacing?.();
-    await rename(temporary, file);
+    // At once: what others write between that look at the file and this would be lost.
+    renameSync(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { chmod, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { compareNames } from "../../src/lib/format/compareNames.ts";
@@ -122,6 +123,17 @@ export function nextOrder(): number {
 /** What agents and the editor write: without this it would pass for the work of a command that runs at the time. */
 export const fileWrites = createListeners<FileWrite>();
 
+/** null: no file. Answers without a pause, in which somebody else could write. */
+function holdsNow(file: string, text: string | null): boolean {
+  try {
+    const bytes = readFileSync(file);
+    return text !== null && bytes.equals(Buffer.from(text));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return text === null;
+    throw error;
+  }
+}
+
 /**
  * Creates missing folders, keeps the file's mode and writes through links. `replaces`: only where the file still holds
  * this, or isn't there (null).
@@ -133,12 +145,12 @@ export async function writeText(
   replaces?: string | null,
 ): Promise<void> {
   const place = realPlace(file);
-  const beforeReplacing = async () => {
-    if (replaces !== undefined && (await readTextIfThere(place, shown)) !== replaces)
-      throw new RequestError(409, `${shown} has changed meanwhile.`);
+  const requireSame = (isSame: boolean) => {
+    if (!isSame) throw new RequestError(409, `${shown} has changed meanwhile.`);
   };
+  const beforeReplacing = () => requireSame(replaces === undefined || holdsNow(place, replaces));
   try {
-    await beforeReplacing();
+    requireSame(replaces === undefined || (await readTextIfThere(place, shown)) === replaces);
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
     const mode = before && before.mode & 0o7777;

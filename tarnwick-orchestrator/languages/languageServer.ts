@@ -636,8 +636,9 @@ export class LanguageServer {
   }
 
   #tellClosed(uri: string): void {
-    this.#connection
-      .sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } })
-      .catch(hasEnded);
+    // Called long after the text was needed: to a server that has ended by then, sending throws at once.
+    const tell = async () =>
+      this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
+    tell().catch(hasEnded);
   }
 }

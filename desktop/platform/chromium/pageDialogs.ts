@@ -52,7 +52,7 @@ const STOP = "Stop Its Questions";
 const LOOK_MS = 300;
 
 interface PageState {
-  /** Marks the window's frame in which the page stands. */
+  /** Marks the window's frame in which the page stands; "" for what the user's own press has brought about. */
   mark: string;
   /** The page in whose place the question is asked. */
   pageNow(): object | undefined;
@@ -97,8 +97,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
         message: title,
         detail,
         buttons,
-        // What the browser asks comes from the user's own press.
-        ...(kind !== "resend" && { ofPage: mark }),
+        ofPage: mark,
         isLastApart: before !== undefined,
         ...(kind === "prompt" && { field: value }),
       },

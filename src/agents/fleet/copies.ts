@@ -102,13 +102,16 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   async function goBack(id: string, restore: (session: AgentSession) => Promise<boolean>): Promise<boolean> {
     const queued = sessions.get(id)?.queued ?? [];
     sessions.patch(id, { queued: [] });
+    let isBack = false;
     return runs.goBack(id, async () => {
-      const session = await sessions.open(id);
-      if (!session) return false;
-      const isBack = await restore({ ...session, queued });
-      if (!isBack)
-        sessions.update(id, (current) => ({ ...current, queued: [...queued, ...(current.queued ?? [])] }));
-      return isBack;
+      try {
+        const session = await sessions.open(id);
+        isBack = session !== null && (await restore({ ...session, queued }));
+        return isBack;
+      } finally {
+        if (!isBack)
+          sessions.update(id, (current) => ({ ...current, queued: [...queued, ...(current.queued ?? [])] }));
+      }
     });
   }
 

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { showError } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
@@ -82,16 +83,18 @@ export function TerminalPanel({ name, target, cwd, shown, onUsed, tools, onPrevi
     if (shown) handle.current?.focus();
   }, [shown, handle]);
   const frame = useRef<HTMLElement>(null);
+  const latestUsed = useLatest(onUsed);
   useEffect(() => {
     if (!frame.current) return;
     return registerDropZone(frame.current, (paths) => {
       try {
         handle.current?.insert(argumentsFor(paths));
+        latestUsed.current?.();
       } catch (error) {
         showError(error);
       }
     });
-  }, [handle]);
+  }, [handle, latestUsed]);
 
   useEffect(
     () =>

@@ -27,6 +27,20 @@ interface WithHistory extends editor.ITextModel {
   _undoRedoService: { getElements(uri: Uri): { past: Step[] } };
 }
 
+/** The versions of a text on both sides of one of its steps. */
+export interface StepPlace {
+  before: number;
+  after: number;
+}
+const followed = new WeakMap<editor.ITextModel, Set<StepPlace>>();
+
+/** Keeps `place` true when the step gets another one. */
+export function followStep<Place extends StepPlace>(model: editor.ITextModel, place: Place): Place {
+  followed.set(model, (followed.get(model) ?? new Set()).add(place));
+  return place;
+}
+export const leaveStep = (model: editor.ITextModel, place: StepPlace) => followed.get(model)?.delete(place);
+
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
 const growth = (changes: readonly Change[]) =>
   sum(changes.map(({ oldText, newText }) => newText.length - oldText.length));
@@ -74,20 +88,30 @@ function swap(earlier: StepData, later: StepData): boolean {
   return true;
 }
 
-/**
- * Lets the last step, which somebody else has made, come before those that the user has made since `version`: whoever takes
- * back what he has typed keeps what others have written meanwhile. Answers the version right after it.
- */
-export function putBeforeSteps(model: editor.ITextModel, version: number): number {
+/** Lets the last step come before those since `version`, down to the first one that it touches. */
+export function putBeforeSteps(model: editor.ITextModel, version: number): StepPlace {
   const { past } = (model as WithHistory)._undoRedoService.getElements(model.uri);
   let at = past.length - 1;
   const theirs = dataOf(past[at] as Step) as StepData;
+  const newBefore = new Map<number, number>();
+  const newAfter = new Map<number, number>();
   for (; at > 0; at--) {
     const own = dataOf(past[at - 1] as Step);
-    if (!own || own.afterVersionId <= version || !swap(own, theirs)) break;
+    if (!own || own.afterVersionId <= version) break;
+    const { beforeVersionId, afterVersionId } = own;
+    // Some steps only move the cursor.
+    if (beforeVersionId === afterVersionId) own.beforeVersionId = own.afterVersionId = theirs.afterVersionId;
+    else if (swap(own, theirs)) {
+      newBefore.set(beforeVersionId, own.beforeVersionId);
+      newAfter.set(afterVersionId, own.afterVersionId);
+    } else break;
     (past[at] as Step)._data = own;
   }
   (past[at] as Step)._data = theirs;
   for (const step of past.slice(Math.max(0, at - 1))) step.close();
-  return theirs.afterVersionId;
+  for (const place of followed.get(model) ?? []) {
+    place.before = newBefore.get(place.before) ?? place.before;
+    place.after = newAfter.get(place.after) ?? place.after;
+  }
+  return { before: theirs.beforeVersionId, after: theirs.afterVersionId };
 }

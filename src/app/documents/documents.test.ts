@@ -305,6 +305,56 @@ it("goes on saving what is typed beside others' changes, as git would join them,
   expect(Math.min(seen.joined, seen.asked)).toBeGreaterThan(5);
 });
 
+it("takes back what the user has done, and nothing that others have written, unless asked", async () => {
+  let seed = 17;
+  const random = (below: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+  const numbers = Array.from({ length: 12 }, (_, line) => `${line}\n`);
+  writeFileSync(at("steps.txt"), numbers.join(""));
+  const document = await open("steps.txt");
+  const { model } = document;
+  writeFileSync(at("steps.txt"), `${numbers.join("")}theirs 0\n`);
+  await document.checkDisk();
+  await model.undo();
+  expect([document.text, document.state.dirty]).toEqual([read("steps.txt"), false]);
+
+  const wordsOf = (text: string, whose: string): string[] =>
+    text.match(new RegExp(`${whose} \\d+`, "g")) ?? [];
+  const seen = { backAlone: 0, asked: 0, redone: 0 };
+  for (let round = 1; round < 400; round++) {
+    const disk = read("steps.txt");
+    const theirs = wordsOf(disk, "theirs");
+    const own = wordsOf(document.text, "own");
+    const action = random(5);
+    if (action < 2) {
+      const lines = disk.split(/(?<=\n)/);
+      // Often right where the user has been at work.
+      const beside = lines.findIndex((line) => line.includes("own")) + random(2);
+      const place = random(2) ? random(lines.length) : Math.max(0, beside);
+      const replaced = random(3) === 0 && !lines[place]?.includes("theirs") ? 1 : 0;
+      lines.splice(place, replaced, `theirs ${round}\n`);
+      theirs.push(`theirs ${round}`);
+      writeFileSync(at("steps.txt"), lines.join(""));
+      await document.checkDisk();
+    } else if (action === 2) type(document, `own ${round}\n`, 1 + random(model.getLineCount()));
+    else if (action === 3) await model.undo();
+    else {
+      await model.redo();
+      seen.redone++;
+    }
+    if (random(3)) await document.save();
+    expect(wordsOf(read("steps.txt"), "theirs").sort(), `round ${round}`).toEqual(theirs.sort());
+    const isAlone = wordsOf(document.text, "theirs").length === theirs.length;
+    if (document.state.onDisk === "changed") {
+      seen.asked++;
+      await (random(2) ? document.reload() : document.join().catch(() => document.reload()));
+    } else if (action === 3 && isAlone && wordsOf(document.text, "own").length < own.length) seen.backAlone++;
+  }
+  expect(Math.min(...Object.values(seen))).toBeGreaterThan(5);
+});
+
 it("knows its own text when the answer to a save was lost", async () => {
   writeFileSync(at("lost.txt"), "start\n");
   const document = await open("lost.txt");

@@ -18,9 +18,10 @@ import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { putBeforeSteps } from "../codeEditor/undoOrder.ts";
+import { followStep } from "../codeEditor/undoOrder.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
+import { type FileText, newFileText, OthersSteps } from "./othersSteps.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export type { FilePlace };
@@ -53,6 +54,9 @@ const KEEP = { pauseMs: 300, longestMs: 1000 };
 const MAX_QUICKLY_KEPT = 100_000;
 const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 
+/** No step leads to this version. */
+const NOWHERE = Number.NaN;
+
 export class TextDocument {
   /** In the folder from which it was last opened. */
   place: FilePlace;
@@ -62,10 +66,12 @@ export class TextDocument {
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
   /** The file's text when it was last read or written. */
-  #saved: string;
+  #saved: FileText;
   /** On its way into the file; without an answer it may have come there or not. */
   #written: string | undefined;
-  #savedVersion: number;
+  /** After this step of the text, the file holds it as it is. */
+  readonly #savedStep = { before: NOWHERE, after: NOWHERE };
+  readonly #others: OthersSteps;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
   readonly #holds = new Set<Promise<void>>();
@@ -93,10 +99,15 @@ export class TextDocument {
   private constructor(place: FilePlace, model: editor.ITextModel, disk: string | null) {
     this.place = place;
     this.model = model;
-    this.#saved = disk ?? "";
-    this.#lineEnds = new LineEnds(model, this.#saved);
-    this.#savedVersion = model.getAlternativeVersionId();
+    this.#saved = newFileText(disk ?? "");
+    this.#lineEnds = new LineEnds(model, this.#saved.text);
+    this.#savedStep.after = model.getAlternativeVersionId();
+    followStep(model, this.#savedStep);
     this.#restoreUnsaved(disk);
+    this.#others = new OthersSteps(model, (from) => {
+      if (from.turn < this.#saved.turn) this.#saved = from;
+      this.#written = undefined;
+    });
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
@@ -171,7 +182,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      this.#take(disk ?? this.#saved);
+      this.#take(disk ?? this.#saved.text, { isChosen: true });
       if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
@@ -182,7 +193,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = joinTexts(this.#saved, content, this.text);
+      const text = joinTexts(this.#saved.text, content, this.text);
       if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
       this.#takeBeside(content, text);
@@ -197,7 +208,7 @@ export class TextDocument {
 
   /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
   leaveFile(next: FilePlace | null): void {
-    const unsaved = this.state.dirty && { text: this.text, saved: this.#saved, written: this.#written };
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#saved.text, written: this.#written };
     forgetUnsavedText(this.place);
     if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
     this.#end();
@@ -219,9 +230,9 @@ export class TextDocument {
   }
 
   #isKnown(disk: string | null): boolean {
-    if (disk === null || (disk !== this.#saved && disk !== this.#written)) return false;
-    this.#saved = disk;
-    return true;
+    if (disk === null) return false;
+    if (disk === this.#written) this.#saved = newFileText(disk);
+    return disk === this.#saved.text;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -235,14 +246,14 @@ export class TextDocument {
     if (!unsaved || unsaved.text === disk) return;
     this.model.setValue(unsaved.text);
     this.#lineEnds.take(unsaved.text);
-    this.#saved = unsaved.saved;
+    this.#saved = newFileText(unsaved.saved);
     this.#written = unsaved.written;
     const onDisk = disk === null ? "deleted" : this.#isKnown(disk) ? "as-known" : "changed";
     this.state = { ...this.state, dirty: true, onDisk };
   }
 
   #textChanged(): void {
-    const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
+    const dirty = this.model.getAlternativeVersionId() !== this.#savedStep.after;
     const isFirst = dirty && !this.state.dirty;
     if (dirty !== this.state.dirty) this.#update({ dirty });
     clearTimeout(this.#keepTimer);
@@ -278,7 +289,7 @@ export class TextDocument {
     const isKept = keepUnsavedText({
       ...this.place,
       text: this.text,
-      saved: this.#saved,
+      saved: this.#saved.text,
       written: this.#written,
     });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
@@ -286,21 +297,28 @@ export class TextDocument {
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
-    this.#saved = text;
+    this.#saved = newFileText(text);
     this.#written = undefined;
-    this.#savedVersion = version;
+    this.#savedStep.after = version;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
   }
 
-  #setText(text: string): void {
+  /** Answers whether that is a step that can be taken back. */
+  #setText(text: string): boolean {
+    const version = this.model.getVersionId();
     replaceText(this.model, text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL()));
     this.#lineEnds.take(text);
+    return this.model.getVersionId() !== version;
   }
 
-  #take(text: string): void {
-    this.#setText(text);
+  #take(text: string, { isChosen = false } = {}): void {
+    const version = this.model.getAlternativeVersionId();
+    if (this.#setText(text)) {
+      if (isChosen) this.#others.addChosen(version, this.#saved);
+      else this.#others.add(this.#saved);
+    }
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -309,22 +327,20 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#saved, disk, this.text);
+    const text = joinApart(this.#saved.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
 
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
-    const version = this.model.getVersionId();
-    this.#setText(text);
-    const isNew = this.model.getVersionId() !== version;
-    const last = isNew
-      ? putBeforeSteps(this.model, this.#savedVersion)
-      : this.model.getAlternativeVersionId();
-    this.#saved = disk;
+    const saved = this.#savedStep;
+    const theirs = this.#setText(text) ? this.#others.add(this.#saved) : null;
+    if (theirs?.before === saved.after) saved.after = theirs.after;
+    // Between the user's unsaved steps, the text never was what the file holds.
+    else if (!theirs || theirs.before > saved.after) saved.after = NOWHERE;
+    this.#saved = newFileText(disk);
     this.#written = undefined;
-    this.#savedVersion = justBefore(last);
     this.#update({ dirty: true, onDisk: "as-known" });
   }
 
@@ -347,13 +363,14 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
-      const savedVersion = this.#savedVersion;
+      const saved = this.#saved;
+      const savedVersion = this.#savedStep.after;
       // Until then, whoever goes back to what was saved before has something to save again.
-      this.#savedVersion = justBefore(version);
-      if (overwrite) await writeFile(path, text, root, this.#saved);
+      this.#savedStep.after = NOWHERE;
+      if (overwrite) await writeFile(path, text, root, this.#saved.text);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
-        this.#savedVersion = savedVersion;
+        this.#savedStep.after = savedVersion;
         const dirty = this.model.getAlternativeVersionId() !== savedVersion;
         // Somebody else was quicker.
         if (dirty) return await this.#save(false);
@@ -361,7 +378,10 @@ export class TextDocument {
         this.#update({ dirty, error: null, onDisk: "changed" });
         return;
       }
+      // The user may have gone back meanwhile to what was there before others wrote.
+      const from = this.#saved;
       if (!this.#isDisposed) this.#markSaved(text, version);
+      if (from !== saved) this.#saved = from;
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });
@@ -375,9 +395,6 @@ export class TextDocument {
   }
 }
 
-/** A version that no step leads to: the file holds what the text never was. It has its place among the others. */
-const justBefore = (version: number) => version - 0.5;
-
 /** With the ends of the lines. */
 const linesOf = (text: string) => text.split(/(?<=\n)/);
 
@@ -390,6 +407,7 @@ export function replaceText(model: editor.ITextModel, next: string): void {
     line = start;
     return editFrom(model, offset, lines.slice(start, end).join(""), news.join(""));
   });
+  if (edits.length === 0) return;
   model.pushStackElement();
   model.pushEditOperations([], edits, () => null);
   model.pushStackElement();

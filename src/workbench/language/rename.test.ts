@@ -52,7 +52,7 @@ it("renames in files that another program has changed behind the open ones", asy
   // One file can't be written, so none is changed; nor by what is no name.
   const save = vi.spyOn(other, "save").mockResolvedValue();
   const to = (name: string) => rename(monaco, model, { lineNumber: 1, column: 15 } as never, name);
-  await expect(to("torch")).rejects.toThrow("b.txt can’t be written");
+  await expect(to("torch")).rejects.toThrow("b.txt changed meanwhile, or can’t be written");
   save.mockRestore();
   await expect(to("my lamp")).rejects.toThrow("my lamp");
   edits["old.txt"] = [0, 0];

@@ -154,7 +154,8 @@ async function renameAt(
     })),
     mayGoAlone,
   );
-  if (unsaved.length > 0) throw new Error(`Nothing is renamed: ${namesOf(unsaved)} can’t be written.`);
+  if (unsaved.length > 0)
+    throw new Error(`Nothing is renamed: ${namesOf(unsaved)} changed meanwhile, or can’t be written.`);
   const number = documents.length === 1 ? "1 file" : `${documents.length} files`;
   showToast({ kind: "ok", text: `Renamed “${oldName}” to “${newName}” in ${number}.` });
 }

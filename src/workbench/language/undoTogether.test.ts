@@ -53,50 +53,71 @@ it("takes a change to three files back in all of them, and does it again", async
   await expect.poll(() => [onDisk(), shown()]).toEqual([changed, changed]);
   expect(mayGoAlone).not.toHaveBeenCalled();
 
-  // Another program has written to one of them: all stay, unless the user wants it only here.
+  // Another program has written to one of them, beside the change.
   writeFileSync(path.join(root, "b.txt"), "lantern lamp\ntheirs\n");
-  const withTheirs = changed.with(1, "lantern lamp\ntheirs");
+  const withTheirs = (texts: string[]) => texts.with(1, `${texts[1]}\ntheirs`);
+  await a.model.undo();
+  await expect.poll(() => [onDisk(), shown()]).toEqual([withTheirs(plain), withTheirs(plain)]);
+  await b.model.redo();
+  await expect.poll(() => [onDisk(), shown()]).toEqual([withTheirs(changed), withTheirs(changed)]);
+  expect(mayGoAlone).not.toHaveBeenCalled();
+
+  // Into the change: all stay, unless the user wants it only here.
+  writeFileSync(path.join(root, "b.txt"), "lantern! lamp\n");
+  const after = changed.with(1, "lantern! lamp");
   await a.model.undo();
   await expect.poll(() => mayGoAlone.mock.calls).toEqual([["undo", a, [b]]]);
-  expect([onDisk(), shown()]).toEqual([withTheirs, withTheirs]);
+  expect([onDisk(), shown()]).toEqual([after, after]);
   mayGoAlone.mockImplementationOnce(async () => {
-    writeFileSync(path.join(root, "a.txt"), "lantern lamp\ntheirs\n");
+    writeFileSync(path.join(root, "a.txt"), "lantern! lamp\n");
     return true;
   });
   await a.model.undo();
   await expect.poll(() => mayGoAlone.mock.calls.at(-1)).toEqual(["undo", a, [a]]);
-  expect(onDisk()).toEqual(withTheirs.with(0, "lantern lamp\ntheirs"));
-  await a.model.undo();
+  expect(onDisk()).toEqual(after.with(0, "lantern! lamp"));
   mayGoAlone.mockResolvedValueOnce(true);
-  await a.model.undo();
-  await expect.poll(onDisk).toEqual(withTheirs.with(0, "lamp"));
-  expect(shown()).toEqual(withTheirs.with(0, "lamp"));
+  await c.model.undo();
+  await expect.poll(onDisk).toEqual(["lantern! lamp", "lantern! lamp", "// lamp"]);
 });
 
-it("changes nothing where somebody else writes at the same moment, and keeps theirs", async () => {
+it("goes on beside what somebody else writes at the same moment, and changes nothing where both meet", async () => {
   const { openDocument } = await import("../../app/documents/documents.ts");
   const names = ["d.txt", "e.txt"];
   const files = names.map((name) => path.join(root, name)) as [string, string];
   for (const file of files) writeFileSync(file, "lamp\n\n\n");
   const documents = await Promise.all(names.map((name) => openDocument({ root, path: name })));
   const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn: 5 };
-  const changes = documents.map((document) => ({
-    document,
-    apply: () => void document.model.pushEditOperations([], [{ range, text: "torch" }], () => null),
-  }));
+  const changes = (text: string) =>
+    documents.map((document) => ({
+      document,
+      apply: () => void document.model.pushEditOperations([], [{ range, text }], () => null),
+    }));
   const { fetch } = globalThis;
-  const writing = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+  let writes = (_name: string, _text: string) => {};
+  vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
     const { path: name, content } = init?.method === "PUT" ? JSON.parse(String(init.body)) : {};
-    // One before the change is written, the other when it is already there.
-    if (name === "e.txt" && content.startsWith("torch")) appendFileSync(files[1], "theirs\n");
-    if (name === "d.txt" && content === "lamp\n\n\n") appendFileSync(files[0], "theirs\n");
+    if (name) writes(name, content);
     return fetch(input, init);
   });
-  expect(await changeTogether(changes, async () => false)).toEqual([documents[1]]);
-  writing.mockRestore();
-  const texts = Array(2).fill("lamp\n\n\ntheirs\n");
-  expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(texts);
-  expect(documents.map(({ text }) => text)).toEqual(texts);
   const clean = { dirty: false, onDisk: "as-known" };
-  expect(documents.map(({ state }) => state)).toMatchObject([clean, clean]);
+  const expectAll = (texts: string[]) => {
+    expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(texts);
+    expect(documents.map(({ text }) => text)).toEqual(texts);
+    expect(documents.map(({ state }) => state)).toMatchObject([clean, clean]);
+  };
+
+  let left = 3;
+  writes = (name) => void (name === "e.txt" && left-- > 0 && appendFileSync(files[1], `theirs ${left}\n`));
+  expect(await changeTogether(changes("bulb"), async () => false)).toEqual([]);
+  const theirs = "theirs 2\ntheirs 1\ntheirs 0\n";
+  expectAll(["bulb\n\n\n", `bulb\n\n\n${theirs}`]);
+
+  writes = (name, text) => {
+    // One before the change is written, the other when it is already there.
+    if (name === "e.txt" && text.startsWith("torch")) writeFileSync(files[1], `bulbs\n\n\n${theirs}`);
+    if (name === "d.txt" && text === "bulb\n\n\n") appendFileSync(files[0], "theirs\n");
+  };
+  expect(await changeTogether(changes("torch"), async () => false)).toEqual([documents[1]]);
+  vi.restoreAllMocks();
+  expectAll(["bulb\n\n\ntheirs\n", `bulbs\n\n\n${theirs}`]);
 });

@@ -1,4 +1,5 @@
 /** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
+import { followStep, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
 import { settleDocuments } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
@@ -6,11 +7,8 @@ export interface TextChange {
   document: TextDocument;
   apply(): void;
 }
-/** With the versions of the text on both sides of the change. */
-interface Step {
+interface Step extends StepPlace {
   document: TextDocument;
-  before: number;
-  after: number;
 }
 type Side = "before" | "after";
 export type Way = "undo" | "redo";
@@ -42,7 +40,7 @@ export async function changeTogether(
     const before = model.getAlternativeVersionId();
     apply();
     model.pushStackElement();
-    return { document, before, after: model.getAlternativeVersionId() };
+    return followStep(model, { document, before, after: model.getAlternativeVersionId() });
   });
   let isGoing = false;
   /** Where all are on their way to, until they are saved there. */
@@ -57,17 +55,14 @@ export async function changeTogether(
   const saveAll = () => Promise.all(steps.map(({ document }) => document.save()));
   /** Or goes back with all, and answers those that can't be written. */
   const saveAt = async (side: Side): Promise<TextDocument[]> => {
-    // What others write in this moment doesn't come in between: it would stand in the way of going back.
-    const holds = steps.map(({ document }) => document.hold());
     await saveAll();
     const there = steps.filter((step) => isAt(step, side));
     const unsaved = there.filter(({ document }) => document.state.dirty);
     if (unsaved.length > 0) {
       go(there, otherThan(side));
       await saveAll();
+      await Promise.all(there.map(({ document }) => keepTheirs(document)));
     }
-    await Promise.all(holds.map((letGo) => letGo()));
-    if (unsaved.length > 0) await Promise.all(there.map(({ document }) => keepTheirs(document)));
     return documentsOf(unsaved);
   };
   const goTogether = async (side: Side): Promise<TextDocument[]> => {

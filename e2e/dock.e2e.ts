@@ -895,6 +895,45 @@ it("asks before a text in a window that a page has opened goes with its own wind
   await closeTab(tab);
 });
 
+it("leaves a busy page whole that the user waits for, and shows one again that left in vain", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/form`;
+  const frame = await openInTab(address);
+  await frame?.locator("input").click();
+  await hasKeys(frame);
+  await page.keyboard.type("Lamp");
+  await frame?.evaluate(() => {
+    addEventListener("beforeunload", () => {});
+    setTimeout(() => {
+      for (const end = Date.now() + 8000; Date.now() < end; );
+    });
+  });
+  await wait(300);
+  await pressElement(page, `${shown} [aria-label="Close browser"]`);
+  await pressNamed(page, "Wait");
+  const written = () => frame?.$eval("input", (field) => field.value);
+  expect(await written()).toBe("Lamp");
+  await wait(1000);
+  expect(await written()).toBe("Lamp");
+
+  const guardedPage = await openInTab(`http://localhost:${portOf(site)}/comment`);
+  await guardedPage?.locator("textarea").click();
+  await hasKeys(guardedPage);
+  await page.keyboard.type("Brighter");
+  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await page.click(".pm-avatar");
+  await page.locator('aria/Sign out[role="menuitem"]').click();
+  await (await asked).dismiss();
+  await expect.poll(() => frame?.url()).toContain(address);
+  expect(await guardedPage?.$eval("textarea", (field) => field.value)).toBe("Brighter");
+  const closing = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  const guardedTab = await page.$(".dock-tab.is-active");
+  await pressElement(page, '.dock-tab.is-active [aria-label="Close tab"]');
+  await (await closing).accept();
+  await expect.poll(() => guardedTab?.evaluate((element) => element.isConnected)).toBe(false);
+  await closeTab(await page.$(".dock-tab.is-active"));
+});
+
 it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {
   const { page } = app;
   const tab = await page.$('.dock-tab [data-tip="Browser"]');

@@ -10,6 +10,8 @@ interface Tool {
   running?(): Promise<string[]>;
   /** Asks the user where a typed text would be lost. */
   mayLeave?(): Promise<boolean>;
+  /** It has left, but the user stays. */
+  comeBack?(): void;
   focus?(): void;
 }
 
@@ -25,7 +27,14 @@ export function guardTool(name: string, tool: Tool): () => void {
 
 /** Before all of them go at once. What runs in them is asked about together with all else that ends. */
 export async function mayLeaveTools(): Promise<boolean> {
-  for (const tool of [...tools.values()]) if (!((await tool.mayLeave?.()) ?? true)) return false;
+  const left: Tool[] = [];
+  for (const tool of [...tools.values()]) {
+    if ((await tool.mayLeave?.()) ?? true) left.push(tool);
+    else {
+      for (const tool of left) tool.comeBack?.();
+      return false;
+    }
+  }
   return true;
 }
 

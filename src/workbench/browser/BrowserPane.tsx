@@ -111,7 +111,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => !loading && reload());
 
-  const latest = useLatest({ visit, url });
+  const latest = useLatest({ visit, url, shownUrl });
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
@@ -135,8 +135,23 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
   }, [latest]);
 
   useEffect(
-    () => (page ? guardTool(name, { mayLeave: () => page.leave().catch(mayDropPage) }) : undefined),
-    [name, page],
+    () =>
+      page
+        ? guardTool(name, {
+            async mayLeave() {
+              const hasGone = await page.leave().catch(() => null);
+              if (hasGone !== null) return hasGone;
+              const mayDrop = await mayDropPage();
+              if (!mayDrop) page.keep();
+              return mayDrop;
+            },
+            comeBack() {
+              setLoading(true);
+              page.load(latest.current.shownUrl);
+            },
+          })
+        : undefined,
+    [name, page, latest],
   );
   const close = async () => {
     if (await mayCloseTool(name)) onClose();

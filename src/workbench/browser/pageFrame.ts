@@ -36,6 +36,8 @@ export interface PageFrame {
    * at the next try. Rejects when the page is too busy to ask.
    */
   leave(): Promise<boolean>;
+  /** It isn't to go after all, though it was told so and has been too busy to. */
+  keep(): void;
   dispose(): void;
 }
 
@@ -97,6 +99,8 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** What the frame was last told to show. Another time the same address is another wish. */
   let wanted: object | null = null;
   let shownAt: URL | null = null;
+  /** As the frame knows it. */
+  let address = "";
   /** While the first page is just about to come, the browser forgets where else the frame is sent. */
   let firstPage: Promise<unknown> | null = null;
   const begun = Promise.withResolvers<void>();
@@ -146,6 +150,8 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     const payload = (data.payload ?? {}) as Record<string, unknown>;
     if (data.kind === "page") {
       if (isHidden) tellHidden();
+      const { pathname = "/", search = "", hash = "" } = URL.parse(textOf(payload.url)) ?? {};
+      address = origin + pathname + search + hash;
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
@@ -244,6 +250,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
           else if (isComing && !wanted) go();
         });
       });
+    },
+    keep() {
+      // To a place in itself a page goes without leaving, and no longer where it was sent before.
+      if (address) frame.contentWindow?.location.replace(address.includes("#") ? address : `${address}#`);
     },
     dispose() {
       stay();

@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { HookRunArgs, HookRunResult } from "../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../system/childEnv.ts";
+import { groupsOfSession, signalGroup } from "../system/processes.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
@@ -60,12 +61,8 @@ function gather(gathered: string, text: string, limit: number): string {
 }
 
 function killGroup(child: ChildProcess): void {
-  try {
-    if (child.pid) process.kill(-child.pid, "SIGKILL");
-  } catch {
-    // Already gone.
-  }
-  // A descendant in a group of its own could hold the output open.
+  for (const group of child.pid ? groupsOfSession(child.pid) : []) signalGroup(group, "SIGKILL");
+  // One that has left its session could hold the output open.
   child.stdout?.destroy();
   child.stderr?.destroy();
 }

@@ -1,3 +1,6 @@
+import { spawnSync } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+
 /** Also true for a process of another user. */
 export function isAlive(pid: number): boolean {
   try {
@@ -5,5 +8,62 @@ export function isAlive(pid: number): boolean {
     return true;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
+
+interface Process {
+  id: number;
+  parent: number;
+  group: number;
+  session: string;
+}
+
+function readProcess(id: string): Process[] {
+  try {
+    const status = readFileSync(`/proc/${id}/stat`, "utf8");
+    // The name before that may hold anything.
+    const [state, parent, group, session = ""] = status.slice(status.lastIndexOf(")") + 2).split(" ");
+    // It has ended, and only its number is left.
+    if (state === "Z") return [];
+    return [{ id: Number(id), parent: Number(parent), group: Number(group), session }];
+  } catch {
+    return [];
+  }
+}
+
+function listProcesses(): Process[] {
+  if (process.platform === "linux")
+    return readdirSync("/proc")
+      .filter((name) => /^\d/.test(name))
+      .flatMap(readProcess);
+  const fields = ["pid=", "ppid=", "pgid=", "sess="].flatMap((field) => ["-o", field]);
+  const { stdout } = spawnSync("ps", ["-A", ...fields], { encoding: "utf8" });
+  return (stdout ?? "").split("\n").flatMap((line) => {
+    const [id = "", parent, group, session = ""] = line.trim().split(/\s+/);
+    return id ? [{ id: Number(id), parent: Number(parent), group: Number(group), session }] : [];
+  });
+}
+
+/**
+ * The process groups of all that was started by `leader`, a program with a session of its own: some programs, `timeout`
+ * among them, put what they run into further ones. What has left the session and its parent has been told to live on.
+ */
+export function groupsOfSession(leader: number): number[] {
+  const all = listProcesses();
+  const own = all.find(({ id }) => id === process.pid)?.session;
+  const session = all.find(({ id, group }) => id === leader || group === leader)?.session ?? String(leader);
+  if (session === own) return [];
+  const found = new Set(all.filter((one) => one.session === session));
+  // Grows while it is gone through.
+  for (const { id } of found) for (const one of all) if (one.parent === id) found.add(one);
+  return [...new Set([...found].map(({ group }) => group))];
+}
+
+export function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    process.kill(-group, signal);
+    return true;
+  } catch {
+    return false;
   }
 }

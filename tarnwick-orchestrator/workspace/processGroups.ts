@@ -1,10 +1,10 @@
 import { spawn } from "node:child_process";
 import type { Writable } from "node:stream";
-import { isAlive } from "../../system/processes.ts";
+import { groupsOfSession, isAlive, signalGroup } from "../../system/processes.ts";
 
 /**
- * Every command runs in a process group of its own, so that ending it also ends what it started.
- * Groups are remembered until their last process is gone.
+ * Every command leads a session of its own, and in it a process group, so that ending it also ends what it started.
+ * They are remembered until their last process is gone.
  */
 const groups = new Set<number>();
 /** Of these, the ones that end with the service however that ends. */
@@ -34,17 +34,10 @@ function forget(group: number): void {
   if (guarded.delete(group)) tellGuard();
 }
 
-function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    process.kill(-group, signal);
-    return true;
-  } catch {
-    return false;
-  }
-}
+const hasProcesses = (group: number) => signalGroup(group, 0) || groupsOfSession(group).length > 0;
 
 export function trackGroup(group: number): void {
-  for (const known of groups) if (!signalGroup(known, 0)) forget(known);
+  for (const known of groups) if (!hasProcesses(known)) forget(known);
   groups.add(group);
 }
 
@@ -65,23 +58,28 @@ export function releaseGroup(group: number): void {
  * lives: when there is one with it, they are gone.
  */
 export function hasLeftBehind(group: number): boolean {
-  return groups.has(group) && !isAlive(group) && signalGroup(group, 0);
+  if (!groups.has(group) || isAlive(group)) return false;
+  const hasLeft = hasProcesses(group);
+  if (!hasLeft) forget(group);
+  return hasLeft;
 }
 
 /** Asks politely and insists after a second. */
 export function endGroup(group: number): void {
-  if (!signalGroup(group, "SIGTERM")) {
+  const asked = groupsOfSession(group);
+  for (const each of asked) signalGroup(each, "SIGTERM");
+  if (asked.length === 0) {
     forget(group);
     return;
   }
   setTimeout(() => {
-    signalGroup(group, "SIGKILL");
+    for (const each of new Set([...asked, ...groupsOfSession(group)])) signalGroup(each, "SIGKILL");
     forget(group);
   }, 1000).unref();
 }
 
 /** For the end of the service: there is no later. */
 export function killAllGroups(): void {
-  for (const group of groups) signalGroup(group, "SIGKILL");
+  for (const group of [...groups].flatMap(groupsOfSession)) signalGroup(group, "SIGKILL");
   groups.clear();
 }

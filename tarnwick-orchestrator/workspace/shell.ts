@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { placesIn, withFixedPlaces, withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
+import { groupsOfSession, signalGroup } from "../../system/processes.ts";
 import { MADE_ENVIRONMENT_VARIABLE, PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 import { isInProject } from "./roots.ts";
@@ -72,11 +73,7 @@ export function exitCode(code: number | null, signal: NodeJS.Signals | null): nu
 export function endLeftOver(group: number): void {
   const { stdout } = spawnSync("ps", ["-o", "args=", "-p", String(group)], { encoding: "utf8" });
   if (![RUN_VARIABLE, RUN_PIPE].some((script) => stdout?.trimEnd().endsWith(script))) return;
-  try {
-    process.kill(-group, "SIGKILL");
-  } catch {
-    // It has just ended.
-  }
+  for (const each of groupsOfSession(group)) signalGroup(each, "SIGKILL");
 }
 
 const SILENCE_MS = 200;

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type MouseEvent, type ReactNode, useState } from "react";
 import type { AgentSession } from "../agents/types.ts";
 import { IconButton } from "../app/controls/Button.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
@@ -142,10 +142,15 @@ function ConnectModel() {
   const isPractice = useStored(onModelsChange, isPracticeCatalog);
   const { data: server } = useCloudQuery(["model-server"], fetchModelServer, { refreshEvery: false });
   if (!isPractice || !server) return null;
+  const connect = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    // The button has gone by the time one comes back, to write the first goal.
+    currentTarget.closest(".home-start")?.querySelector<HTMLElement>(".composer textarea")?.focus();
+    requestSettings("models");
+  };
   return (
     <p className="home-connect">
       The practice model answers, which is no AI.{" "}
-      <button type="button" className="home-link" onClick={() => requestSettings("models")}>
+      <button type="button" className="home-link" onClick={connect}>
         Connect a real model
       </button>
     </p>

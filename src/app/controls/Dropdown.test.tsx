@@ -9,7 +9,12 @@ import { vendorIconFor } from "./ModelPicker.tsx";
 
 const groups = [
   { group: "Fruit", options: ["Apple", "Banana"].map((label) => ({ value: label.toLowerCase(), label })) },
-  { options: [{ value: "leek", label: "Leek", hint: "A vegetable" }] },
+  {
+    options: [
+      { value: "leek", label: "Leek", hint: "A vegetable" },
+      { value: "soup", label: "Leek soup" },
+    ],
+  },
 ];
 
 function Choice({ onClose = () => {} }) {
@@ -38,6 +43,22 @@ test("is chosen from by mouse and by keyboard", async () => {
   await user.keyboard("{Enter}{ArrowUp}{Enter}");
   expect(trigger.textContent).toBe("Banana");
   expect(document.activeElement).toBe(trigger);
+});
+
+test("is chosen from by typing a name, or its first letter again and again", async () => {
+  const user = userEvent.setup();
+  render(<Choice />);
+  const trigger = screen.getByRole("button", { name: "Food: none" });
+  trigger.focus();
+  await user.keyboard("{Enter}leek s{Enter}");
+  expect(trigger.textContent).toBe("Leek soup");
+  const soon = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 2000);
+  await user.keyboard("{Enter}l{Enter}");
+  expect(trigger.textContent).toBe("Leek");
+  soon.mockReturnValue(performance.now() + 2000);
+  await user.keyboard("{Enter}ll{Enter}");
+  expect(trigger.textContent).toBe("Leek");
+  soon.mockRestore();
 });
 
 test("only the topmost layer closes, and the window can be moved again once all have", async () => {

@@ -2,7 +2,11 @@ import type { KeyboardEvent } from "react";
 
 const ENTRIES = '[role^="menuitem"], [role="option"], .menu-row';
 
-/** Arrow keys, Home, End and first letters move the focus through a menu or list. Answers whether it moved. */
+/** Letters that come within this time belong to one name. */
+const PAUSE_MS = 800;
+let typed = { text: "", at: 0 };
+
+/** Arrow keys, Home, End and typed names move the focus through a menu or list. Answers whether it moved. */
 export function moveFocusByKey(event: KeyboardEvent, list: HTMLElement | null): boolean {
   if (event.ctrlKey || event.metaKey || event.altKey || !list) return false;
   const entries = [...list.querySelectorAll<HTMLElement>(ENTRIES)].filter(
@@ -36,10 +40,22 @@ function entryForKey(key: string, entries: HTMLElement[], current: number): HTML
     case "End":
       return entries.at(-1);
   }
-  if (key.length !== 1 || key === " ") return undefined;
-  const letter = key.toLowerCase();
-  const inTurn = [...entries.slice(current + 1), ...entries.slice(0, current + 1)];
-  return inTurn.find((entry) => entry.textContent?.trim().toLowerCase().startsWith(letter));
+  return key.length === 1 ? entryNamed(key.toLowerCase(), entries, current) : undefined;
+}
+
+/** The same letter again leads on to the next name that begins with it. */
+function entryNamed(letter: string, entries: HTMLElement[], current: number): HTMLElement | undefined {
+  const now = performance.now();
+  const before = now - typed.at < PAUSE_MS ? typed.text : "";
+  // Else a blank presses the entry.
+  if (letter === " " && !before) return undefined;
+  typed = { text: before + letter, at: now };
+  const isRepeated = [...typed.text].every((each) => each === letter);
+  const name = isRepeated ? letter : typed.text;
+  const from = isRepeated ? current + 1 : Math.max(0, current);
+  const inTurn = [...entries.slice(from), ...entries.slice(0, from)];
+  const named = inTurn.find((entry) => entry.textContent?.trim().toLowerCase().startsWith(name));
+  return named ?? (before ? entries[current] : undefined);
 }
 
 function firstChoice(entries: HTMLElement[]): number {

@@ -71,11 +71,12 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   );
   const [sides] = useRepositoryList(repository, revision, readSides);
   const giveUp = async (waiting: GitOperation) => {
-    const question = `Abort the ${waiting}? What you have resolved is lost; changes beside it stay.`;
+    const question = `Abort the ${waiting}? All that you have written in files with conflicts is lost; changes in others stay.`;
     if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));
   };
   const leaveOut = async (waiting: Exclude<GitOperation, "merge">) => {
-    const question = "Leave this commit out? What you have resolved in it is lost; changes beside it stay.";
+    const question =
+      "Leave this commit out? All that you have written in files with conflicts is lost; changes in others stay.";
     if (await ask(question, "Skip")) await repository.run(() => skipOperation(waiting, repository.root));
   };
   const [canTakeBack = false] = useRepositoryList(repository, revision, readWayBack);

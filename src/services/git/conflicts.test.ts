@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
@@ -21,9 +21,9 @@ const MESSAGE = "#42 Fix login\n\n## What changed\nmore";
 
 /** On main, which is in conflict with the first of two commits on "task". */
 function makeBranches(name: string): string {
-  const root = createTrustedRepository(workspace, name, { "a.txt": "base\n" });
+  const root = createTrustedRepository(workspace, name, { "a.txt": "base\n", "c.txt": "1\n2\n3\n4\n" });
   git(root, "checkout", "-qb", "task");
-  writeFiles(root, { "a.txt": "task\n" });
+  writeFiles(root, { "a.txt": "task\n", "c.txt": "1\n2\n3\ntask\n" });
   git(root, "commit", "-qam", MESSAGE);
   writeFiles(root, { "b.txt": "task\n" });
   git(root, "add", "-A");
@@ -64,11 +64,13 @@ it.each([
   git(root, "format-patch", "-1", "task~1", "-o", ".git/patches");
   writeFiles(root, { "own.txt": "mine\n" });
   expect(() => git(root, "am", "-3", "-k", ".git/patches/0001-42-Fix-login.patch")).toThrow();
-  writeFiles(root, { "a.txt": "both\n" });
+  const joined = path.join(root, "c.txt");
+  writeFiles(root, { "a.txt": "both\n", "c.txt": `mine\n${readFileSync(joined, "utf8")}` });
   if (name === "continued") await markResolved("a.txt", root);
   expect(await act(root)).toEqual(ok);
   expect(git(root, "log", "-1", "--format=%B").replace("[PATCH] ", "").trim()).toBe(last);
-  expect(git(root, "status", "--short")).toBe("?? own.txt\n");
+  expect(git(root, "status", "--short")).toBe(" M c.txt\n?? own.txt\n");
+  expect(readFileSync(joined, "utf8")).toBe(`mine\n1\n2\n3\n${name === "continued" ? "task" : "4"}\n`);
 });
 
 it("joins the messages of squashed commits without git's words around them", async () => {

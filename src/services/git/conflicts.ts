@@ -15,8 +15,11 @@ import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
   getWaitingOperation,
+  listDeleted,
+  listStagedAgainst,
   listUnmerged,
   listUnstaged,
+  listUntracked,
   listWithoutOwnText,
   sortWaitingFiles,
 } from "./waiting.ts";
@@ -205,28 +208,46 @@ git() { command git -c commit.cleanup=$cleanup -c commit.status=false -c commit.
 const continueWith = (script: string, root?: string) =>
   runAction(`${KEEP_MESSAGES}${script}`, root, { commits: true });
 
+/** Where the branch stands when the operation is over, or goes on. */
+const TARGETS = {
+  // The first of several commits may have been applied already.
+  "--abort": '"$(cat "$(git rev-parse --git-path sequencer/head)" 2>/dev/null || echo HEAD)"',
+  "--skip": "HEAD",
+};
+
 /**
- * git resets what is staged, whoever it is by, and keeps or stumbles over what isn't. So exactly the operation's
- * own files are staged first.
+ * git resets what is staged, whoever it is by, and stumbles over what isn't. So exactly what the operation has written
+ * is staged first. What the user has written beside it there is put aside meanwhile.
  */
 async function leave(
   operation: GitOperation,
   way: "--abort" | "--skip",
   root?: string,
 ): Promise<GitActionResult> {
-  if (operation === "rebase" && (await appliesPatches(root))) return runGit(`am ${way}`, root);
-  const { leftOut, foreign, spared } = await sortWaitingFiles(operation, root);
-  const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared], root);
+  if (operation === "rebase" && (await appliesPatches(root)))
+    return keepOwnChanges(await listUnstaged(root), operation, root, () => runGit(`am ${way}`, root));
+  const { leftOut, foreign, spared, joined, merged } = await sortWaitingFiles(operation, root);
+  const isJoined = (name: string) => joined.has(name);
+  const restaged = (await listStagedAgainst(merged, root)).filter(isJoined);
+  const asWritten = await runGitOnTopPaths(`reset -q ${merged}`, restaged, root);
+  if (!asWritten.ok) return asWritten;
+  // The operation has deleted these: what is there now is the user's.
+  const anew = (await listUntracked(root)).filter(isJoined);
+  const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared, ...anew], root);
   if (!unstaged.ok) return unstaged;
-  // To delete such a file, or to take the other side's, resolves its conflict. Other lines may be older than that.
+  // To delete a file that git has left alone, or to take the other side's, resolves its conflict. Other lines may be older.
   const resolved = (await listWithoutOwnText(operation, root)).filter((name) => spared.includes(name));
-  const restored = await runGitOnTopPaths("restore", resolved, root);
+  const deleted = (await listDeleted(root)).filter(isJoined);
+  const restored = await runGitOnTopPaths("restore", [...resolved, ...deleted], root);
   if (!restored.ok) return restored;
-  const staged = await runGitOnTopPaths("add -A", leftOut, root);
+  const solutions = leftOut.filter((name) => !isJoined(name));
+  const staged = await runGitOnTopPaths("add -A", solutions, root);
   if (!staged.ok) return staged;
-  const act = () => runGit(`${operation} ${way}`, root);
+  const own = await listUnstaged(root);
   // Only a rebase resets all other files as well.
-  return operation === "rebase" ? keepOwnChanges(await listUnstaged(root), root, act) : act();
+  const written = operation === "rebase" ? own : await listStagedAgainst(TARGETS[way], root);
+  const inTheWay = own.filter((name) => written.includes(name));
+  return keepOwnChanges(inTheWay, operation, root, () => runGit(`${operation} ${way}`, root));
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
@@ -237,7 +258,7 @@ export async function continueRebase(root?: string): Promise<GitActionResult> {
   if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);
   // git takes every change that isn't staged for a conflict that isn't resolved.
   const act = () => continueWith("git rebase --continue 2>&1", root);
-  return keepOwnChanges(await listUnstaged(root), root, act);
+  return keepOwnChanges(await listUnstaged(root), "rebase", root, act);
 }
 
 export type PickOperation = "cherry-pick" | "revert";

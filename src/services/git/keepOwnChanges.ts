@@ -3,32 +3,34 @@ import { abortStash, canAbortStash } from "./applyStash.ts";
 import { topPath } from "./paths.ts";
 import { type GitActionResult, runAction } from "./run.ts";
 import { dropStash, popStash } from "./stashes.ts";
+import type { GitOperation } from "./statusParser.ts";
 import { getWaitingOperation } from "./waiting.ts";
-
-const MESSAGE = "Your changes beside a rebase";
-const KEPT = "What you have changed beside the rebase doesn’t fit any more. It is kept under Stashes.";
 
 /** `names`: changed files that git knows, from the repository's top. */
 export async function keepOwnChanges(
   names: readonly string[],
+  operation: GitOperation,
   root: string | undefined,
   act: () => Promise<GitActionResult>,
 ): Promise<GitActionResult> {
   if (names.length === 0) return act();
   const files = names.map((name) => topPath(name)).join(" ");
-  // What is staged of a file isn't beside the rebase: the changes begin there.
+  const message = `Your changes beside a ${operation}`;
+  // What is staged of a file isn't beside the operation: the changes begin there.
   const stored = await runAction(
-    `index=$(git rev-parse --git-path tarnwick-own.index)
+    `cd "$(git rev-parse --show-toplevel)" || exit 1
+index=$(git rev-parse --git-path tarnwick-own.index)
 trap 'rm -f "$index"' EXIT
-commit() { git -c user.name=Tarnwick -c user.email=checkpoint@localhost commit-tree "$@" -m '${MESSAGE}'; }
-staged=$(git ls-files --stage --full-name -- ${files}) &&
+commit() { git -c user.name=Tarnwick -c user.email=checkpoint@localhost commit-tree "$@" -m '${message}'; }
+cp "$(git rev-parse --git-path index)" "$index" &&
 trees=$(export GIT_INDEX_FILE="$index"
-  git read-tree HEAD && echo "$staged" | git update-index --index-info && git write-tree &&
-  git add -A -- ${files} && git write-tree) &&
+  # Files in conflict have no text in the index that a tree could hold.
+  git diff --name-only --diff-filter=U -z | xargs -0 -r git --literal-pathspecs reset -q -- &&
+  git write-tree && git add -A -- ${files} && git write-tree) &&
 tree=\${trees%%[!0-9a-f]*} &&
 base=$(commit "$tree" -p HEAD) && staged=$(commit "$tree" -p "$base") &&
 stash=$(commit "\${trees##*[!0-9a-f]}" -p "$base" -p "$staged") &&
-git stash store -m 'On (no branch): ${MESSAGE}' "$stash" && echo "$stash" && git restore --worktree -- ${files}`,
+git stash store -m 'On (no branch): ${message}' "$stash" && echo "$stash" && git restore --worktree -- ${files}`,
     root,
   );
   if (!stored.ok) return stored;
@@ -40,15 +42,16 @@ git stash store -m 'On (no branch): ${MESSAGE}' "$stash" && echo "$stash" && git
   if (isOver && (await canAbortStash(root))) await abortStash(root);
   return {
     ok: false,
-    output: `${result.output}\n${KEPT}`,
+    output: `${result.output}\nWhat you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.`,
   };
 }
 
-/** Beside the next conflict, where git takes no stash back: files that no commit has changed since. */
+/** Beside the next conflict, where git takes no stash back: all of it, or nothing. */
 async function putBack(id: string, files: string, root?: string): Promise<GitActionResult> {
-  const restored = await runAction(
-    `git diff --cached --quiet ${id}^ -- ${files} && git restore --source=${id} --worktree -- ${files} 2>&1`,
+  const applied = await runAction(
+    `cd "$(git rev-parse --show-toplevel)" && [ -z "$(git ls-files --unmerged -- ${files})" ] &&
+git diff-tree -p --binary ${id}^ ${id} | git apply --whitespace=nowarn - 2>&1`,
     root,
   );
-  return restored.ok ? dropStash(id, root) : restored;
+  return applied.ok ? dropStash(id, root) : applied;
 }

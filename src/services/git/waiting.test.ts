@@ -7,6 +7,7 @@ import { checkoutBranch, createBranch } from "./branches.ts";
 import { commitWithOptions } from "./commit.ts";
 import {
   abortMerge,
+  abortOperation,
   abortRebase,
   continueMerge,
   continueRebase,
@@ -200,6 +201,114 @@ it.each([
   for (const [name, text] of Object.entries(mine))
     expect(readFileSync(path.join(root, name), "utf8")).toBe(text);
 });
+
+const NINE = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
+const pickAbort = (at: string) => abortOperation("cherry-pick", at);
+const pickSkip = (at: string) => skipOperation("cherry-pick", at);
+
+it.each([
+  ["Abort of a merge", ["merge", "feat"], abortMerge],
+  ["Abort of a cherry-pick", ["cherry-pick", "feat"], pickAbort],
+  ["Abort of several picked commits", ["cherry-pick", "feat~1", "feat"], pickAbort],
+  ["Skip of a picked commit", ["cherry-pick", "feat"], pickSkip],
+  ["Abort of a revert", ["revert", "HEAD~1"], (at: string) => abortOperation("revert", at)],
+  ["Abort of a rebase", ["rebase", "feat"], abortRebase],
+  ["Abort of a merge by an older git", ["merge", "feat"], abortMerge, "older"],
+  ["Abort of a rebase by an older git", ["rebase", "feat"], abortRebase, "older"],
+])("%s keeps own lines in files that git had joined", async (way, begin, leave, age = "") => {
+  const names = ["plain é.txt", "staged.txt", "both.txt", "unstaged.txt", "moved.txt", "earlier.txt"];
+  const root = createTrustedRepository(workspace, `joined ${way}`, {
+    "a.txt": "base\n",
+    "gone.txt": "base\n",
+    "deleted.txt": NINE,
+    ...Object.fromEntries(names.map((name) => [name, NINE])),
+  });
+  const read = (name: string) => readFileSync(path.join(root, name), "utf8");
+  const commit = (text: string) => {
+    git(root, "add", "-A");
+    git(root, "commit", "-qm", text);
+  };
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "earlier.txt": NINE.replace("5", "feat") });
+  commit("earlier");
+  const joined = [...names.filter((name) => name !== "earlier.txt"), "deleted.txt"];
+  writeFiles(root, Object.fromEntries(joined.map((name) => [name, NINE.replace("5", "feat")])));
+  writeFiles(root, { "a.txt": "feat\n", "new.txt": "feat\n" });
+  git(root, "mv", "moved.txt", "new name.txt");
+  git(root, "rm", "-q", "gone.txt");
+  commit("feat");
+  if (begin[0] !== "revert") git(root, "checkout", "-q", "main");
+  const present = (name: string) =>
+    name === "moved.txt" && !existsSync(path.join(root, name)) ? "new name.txt" : name;
+  for (const name of ["both.txt", "deleted.txt", "moved.txt"].map(present))
+    writeFiles(root, { "a.txt": "main\n", [name]: read(name).replace("9", "main") });
+  commit("main");
+  const old = names.map((name) => read(present(name)));
+  expect(() => git(root, ...begin)).toThrow();
+  if (age) rmSync(path.join(root, ".git/AUTO_MERGE"));
+
+  git(root, "reset", "-q", "--", "unstaged.txt");
+  for (const name of names.map(present)) writeFiles(root, { [name]: `mine\n${read(name)}` });
+  git(root, "add", "staged.txt");
+  const isGone = !existsSync(path.join(root, "gone.txt")) && begin[0] !== "rebase";
+  if (isGone) writeFiles(root, { "gone.txt": "mine\n" });
+  rmSync(path.join(root, "deleted.txt"));
+  expect(await leave(root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ operation: null });
+  expect(names.map((name) => read(present(name)))).toEqual(old.map((text) => `mine\n${text}`));
+  if (isGone) expect(read("gone.txt")).toBe("mine\n");
+  expect(git(root, "status", "--short").replace(/^ M .*\n/gm, "")).toBe("");
+  expect(git(root, "stash", "list")).toBe("");
+});
+
+it("keeps in a stash what doesn't fit after a merge was aborted", async () => {
+  const root = createTrustedRepository(workspace, "joined and gone", { "a.txt": "base\n", "b.txt": NINE });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "a.txt": "feat\n", "b.txt": NINE.replace("5", "feat"), "new.txt": NINE });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "feat");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  const own = { "b.txt": NINE.replace("5", "mine"), "new.txt": `mine\n${NINE}` };
+  for (const [name, text] of Object.entries(own)) {
+    expect(() => git(root, "merge", "feat")).toThrow();
+    writeFiles(root, { [name]: text });
+    git(root, "add", name);
+    expect(await abortMerge(root)).toMatchObject({ output: expect.stringContaining("kept under Stashes") });
+    expect(git(root, "status", "--short")).toBe("");
+    expect(git(root, "show", `stash@{0}:${name}`)).toBe(text);
+  }
+});
+
+it.each(["cherry-pick", "rebase"] as const)(
+  "takes own lines along to the next conflict of a %s",
+  async (operation) => {
+    const root = createTrustedRepository(workspace, `next ${operation}`, {
+      "a.txt": "base\n",
+      "b.txt": NINE,
+    });
+    git(root, "checkout", "-qb", "feat");
+    for (const line of ["5", "9"]) {
+      writeFiles(root, {
+        "a.txt": `${line}\n`,
+        "b.txt": readFileSync(path.join(root, "b.txt"), "utf8").replace(line, "feat"),
+      });
+      git(root, "commit", "-qam", line);
+    }
+    git(root, "checkout", "-q", "main");
+    writeFiles(root, { "a.txt": "main\n" });
+    git(root, "commit", "-qam", "main");
+    if (operation === "rebase") git(root, "checkout", "-q", "feat");
+    expect(() => git(root, operation, ...(operation === "rebase" ? ["main"] : ["main..feat"]))).toThrow();
+    const read = () => readFileSync(path.join(root, "b.txt"), "utf8");
+    writeFiles(root, { "b.txt": `mine\n${read()}` });
+    await skipOperation(operation, root);
+    expect(await changesOf(root)).toEqual(["UU a.txt", "MM b.txt"]);
+    expect(read()).toBe(`mine\n${NINE.replace("9", "feat")}`);
+    expect(git(root, "stash", "list")).toBe("");
+  },
+);
 
 it.each([
   ["Abort", abortRebase, "task"],

@@ -35,13 +35,35 @@ ${OPERATION_SCRIPT}
 if [ "$waiting" ]; then echo "A $waiting is under way. Finish or abort it first."; exit 1; fi
 ${REFUSE_IN_CONFLICT}`;
 
-/** What the operation brings, as commits to compare, where git hasn't noted the files that it made. */
-const BROUGHT: Record<GitOperation, string> = {
-  merge: "HEAD...MERGE_HEAD",
-  rebase: "REBASE_HEAD^!",
-  "cherry-pick": "CHERRY_PICK_HEAD^!",
-  revert: "REVERT_HEAD^!",
+/** What the operation brings: the difference between two commits. */
+const BROUGHT: Record<GitOperation, { from: string; to: string }> = {
+  merge: { from: "$(git merge-base HEAD MERGE_HEAD)", to: "MERGE_HEAD" },
+  rebase: { from: "REBASE_HEAD^", to: "REBASE_HEAD" },
+  "cherry-pick": { from: "CHERRY_PICK_HEAD^", to: "CHERRY_PICK_HEAD" },
+  revert: { from: "REVERT_HEAD", to: "REVERT_HEAD^" },
 };
+
+/** All files as the operation has written them. Newer versions of git note that. */
+const NOTED = "AUTO_MERGE";
+
+/** The same, made once more: the index may hold the user's own lines by now. Null when nothing is being applied. */
+async function mergeAgain(operation: GitOperation, root?: string): Promise<string | null> {
+  const { from, to } = BROUGHT[operation];
+  const output = await runQuery(
+    `from=$(git rev-parse -q --verify "${from}") && to=$(git rev-parse -q --verify "${to}") || exit 1
+GIT_DIR=$(git rev-parse --absolute-git-dir) && GIT_WORK_TREE=$(mktemp -d) || exit 1
+export GIT_DIR GIT_WORK_TREE GIT_INDEX_FILE="$GIT_WORK_TREE.index"
+trap 'rm -rf "$GIT_WORK_TREE" "$GIT_INDEX_FILE"' EXIT
+cd "$GIT_WORK_TREE" && git read-tree HEAD || exit 1
+git merge-recursive "$from" -- HEAD "$to" >/dev/null 2>&1
+# With the marks of conflicts. What git can't join stays as it was.
+find . -type f -print0 | git update-index -z --stdin &&
+  git diff --name-only --diff-filter=U -z | xargs -0 -r git --literal-pathspecs reset -q -- &&
+  git write-tree`,
+    root,
+  );
+  return output?.trim() || null;
+}
 
 /** Names from the repository's top. */
 async function readNames(args: string, root?: string): Promise<string[] | null> {
@@ -54,8 +76,12 @@ const readDiff = (args: string, root?: string) =>
 export const listUnmerged = async (root?: string): Promise<string[]> =>
   (await readDiff("--diff-filter=U", root)) ?? [];
 
+/** Files that are staged as something else than `commit`, given as shell text, has. */
+export const listStagedAgainst = async (commit: string, root?: string): Promise<string[]> =>
+  (await readDiff(`--cached ${commit} --`, root)) ?? [];
+
 /** Files that git expects in the folder and that aren't there. */
-const listDeleted = async (root?: string): Promise<string[]> =>
+export const listDeleted = async (root?: string): Promise<string[]> =>
   (await readNames("ls-files --deleted --full-name :/", root)) ?? [];
 
 /** Files that git knows, those in conflict apart. */
@@ -68,13 +94,6 @@ async function readUnstaged(root?: string): Promise<{ unstaged: string[]; unmerg
 }
 export const listUnstaged = async (root?: string): Promise<string[]> => (await readUnstaged(root)).unstaged;
 
-/** Where a side was chosen as a whole. */
-const OTHER_SIDE: Record<Exclude<GitOperation, "rebase">, string> = {
-  merge: "MERGE_HEAD",
-  "cherry-pick": "CHERRY_PICK_HEAD",
-  revert: "REVERT_HEAD^",
-};
-
 /** Changed files that hold nothing of the user's own: they were deleted, or are as the other side has them. */
 export async function listWithoutOwnText(operation: GitOperation, root?: string): Promise<string[]> {
   const unstaged = await listUnstaged(root);
@@ -82,12 +101,16 @@ export async function listWithoutOwnText(operation: GitOperation, root?: string)
   if (operation === "rebase") return unstaged;
   const [deleted, differing] = await Promise.all([
     listDeleted(root),
-    readDiff(`${OTHER_SIDE[operation]} --`, root),
+    readDiff(`${BROUGHT[operation].to} --`, root),
   ]);
   const own = new Set(differing ?? unstaged);
   for (const name of deleted) own.delete(name);
   return unstaged.filter((name) => !own.has(name));
 }
+
+/** New files, which git doesn't know. */
+export const listUntracked = async (root?: string): Promise<string[]> =>
+  (await readNames("ls-files --others --exclude-standard --full-name :/", root)) ?? [];
 
 export interface WaitingFiles {
   /** Changed by the operation and not staged: it would go on without them. */
@@ -98,27 +121,34 @@ export interface WaitingFiles {
   putBack: string[];
   /** In conflict, or resolved since, but never written by the operation, as where the other side has deleted the file. */
   spared: string[];
+  /** Changed by the operation without a conflict. What differs from `merged` there is the user's own. */
+  joined: Set<string>;
+  /** The tree of all files as the operation has written them. */
+  merged: string;
 }
 
 /** Files in conflict are in none of the first three lists. */
 export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
   const [noted, { unstaged, unmerged }, staged, untracked, resolved] = await Promise.all([
-    readDiff("HEAD AUTO_MERGE --", root),
+    readDiff(`HEAD ${NOTED} --`, root),
     readUnstaged(root),
-    readDiff("--cached HEAD --", root),
-    readNames("ls-files --others --exclude-standard --full-name :/", root),
+    listStagedAgainst("HEAD", root),
+    listUntracked(root),
     readGit("ls-files --resolve-undo --full-name -z :/", root),
   ]);
-  const brought = new Set(noted ?? (await readDiff(`${BROUGHT[operation]} --`, root)));
-  const rest = [...new Set([...unstaged, ...(untracked ?? [])])];
+  const merged = noted ? NOTED : ((await mergeAgain(operation, root)) ?? "HEAD");
+  const brought = new Set(noted ?? (await readDiff(`HEAD ${merged} --`, root)));
+  const rest = [...new Set([...unstaged, ...untracked])];
   // A conflict may well end with the user's own side.
   const decided = (resolved ?? "").split("\0").map((entry) => entry.slice(entry.indexOf("\t") + 1));
-  const known = new Set([...rest, ...(staged ?? []), ...unmerged, ...decided]);
+  const known = new Set([...rest, ...staged, ...unmerged, ...decided]);
   return {
     leftOut: rest.filter((path) => brought.has(path) && !unmerged.has(path)),
-    foreign: (staged ?? []).filter((path) => !brought.has(path) && !unmerged.has(path)),
-    putBack: (noted ?? []).filter((path) => !known.has(path)),
-    spared: noted ? [...unmerged, ...decided].filter((path) => path && !brought.has(path)) : [],
+    foreign: staged.filter((path) => !brought.has(path) && !unmerged.has(path)),
+    putBack: [...brought].filter((path) => !known.has(path)),
+    spared: [...unmerged, ...decided].filter((path) => path && !brought.has(path)),
+    joined: new Set([...brought].filter((path) => !unmerged.has(path) && !decided.includes(path))),
+    merged,
   };
 }
 

@@ -39,16 +39,18 @@ function createRandom(seed: number) {
   return <T>(list: readonly T[]) => list[Math.floor(next() * list.length)] as T;
 }
 
+const B = "1\n2\n3\nb\n";
+
 /** On main, in conflict with "feat" over a.txt; own.txt is nobody's but the user's. */
 function makeBranches(name: string): string {
   const root = createTrustedRepository(workspace, name, {
     "a.txt": "base\n",
-    "b.txt": "b\n",
+    "b.txt": B,
     "gone.txt": "gone\n",
     "own.txt": "own\n",
   });
   git(root, "checkout", "-qb", "feat");
-  writeFiles(root, { "a.txt": "feat\n", "b.txt": "feat\n", "new é.txt": "new\n" });
+  writeFiles(root, { "a.txt": "feat\n", "b.txt": B.replace("b", "feat"), "new é.txt": "new\n" });
   git(root, "rm", "-q", "gone.txt");
   git(root, "add", "-A");
   git(root, "commit", "-qm", "One");
@@ -81,9 +83,13 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
   const kind = kinds[seed % kinds.length] as (typeof kinds)[number];
   const { begin, abort } = OPERATIONS[kind];
   const root = makeBranches(`trial-${seed}`);
-  const own = { "own note.txt": "mine\n", ...(kind !== "rebase" && { "own.txt": "mine\n" }) };
+  const own: Record<string, string> = {
+    "own note.txt": "mine\n",
+    ...(kind !== "rebase" && { "own.txt": "mine\n" }),
+  };
   writeFiles(root, own);
-  const before = [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
+  const state = () => [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
+  const before = state();
   expect(() => git(root, ...begin)).toThrow();
   const head = git(root, "rev-parse", "HEAD");
   if (pick([true, false])) await resolveConflictWithSide("a.txt", pick(["ours", "theirs"]), root);
@@ -104,9 +110,13 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     stash: () => stashPush("", true, root),
     popStash: () => popStash(undefined, root),
     commitFiles: () => commitFiles("agent", ["own note.txt"], root),
-    // The revert leaves b.txt alone: what is typed there then is the user's.
-    edit: async () =>
-      writeFiles(root, { [pick(kind === "revert" ? ["a.txt"] : ["a.txt", "b.txt"])]: `${steps.length}\n` }),
+    resolve: async () => writeFiles(root, { "a.txt": `${steps.length}\n` }),
+    // What git has joined itself needs no solution: the line is the user's.
+    write: async () => {
+      const line = `own ${steps.length}\n`;
+      writeFiles(root, { "b.txt": line + readFileSync(path.join(root, "b.txt"), "utf8") });
+      own["b.txt"] = line + (own["b.txt"] ?? B);
+    },
     restore: async () => {
       const kept = await createCheckpoint(`trial-${seed}`, root);
       if (kept) await restoreCheckpoint(kept.ref, root);
@@ -125,10 +135,11 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     expect(git(root, "rev-parse", "HEAD"), `${kind}: ${steps}`).toBe(head);
   }
   expect(await abort(root), `${kind}: ${steps}`).toMatchObject({ ok: true });
-  const after = [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
-  expect(after, `${kind}: ${steps}`).toEqual(before);
   for (const [name, text] of Object.entries(own))
-    expect(readFileSync(path.join(root, name), "utf8")).toBe(text);
+    expect(readFileSync(path.join(root, name), "utf8"), `${kind}: ${steps}`).toBe(text);
+  if (own["b.txt"]) git(root, "checkout", "--", "b.txt");
+  expect(state(), `${kind}: ${steps}`).toEqual(before);
+  expect(git(root, "stash", "list")).toBe("");
 });
 
 it("ends no merge by a commit that lacks some of it", async () => {

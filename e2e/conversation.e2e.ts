@@ -158,6 +158,25 @@ it("takes further messages while it works: at once, afterwards, or none any more
   expect(existsSync(path.join(project, "late.txt"))).toBe(false);
 });
 
+it("sends a message also when its thread is left at once", async () => {
+  const { page } = app;
+  await pressElement(page, ".aw-nav .aw-entry");
+  await say('say "short"');
+  await shows(/(short[\s\S]*){3}/);
+  await finished();
+  await page.locator(".thread .composer textarea").click();
+  await page.keyboard.type('say "on its way"');
+  await page.evaluate(() => {
+    const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(enter);
+    document.querySelector<HTMLElement>(".aw-nav .aw-entry")?.click();
+  });
+  await page.waitForSelector(".home-start .composer");
+  await openThread("short");
+  await shows(/on its way[\s\S]*on its way/);
+  await finished();
+});
+
 it("goes on in a copy from before a message, or back to there with the files", async () => {
   const made = () => existsSync(path.join(project, "b.txt"));
   await pressElement(app.page, ".aw-nav .aw-entry");

@@ -33,12 +33,13 @@ const nothing = () => undefined;
 
 /** One agent's session as a conversation. Changes nothing by itself: every wish goes to the callbacks. */
 export function AgentThreadView(given: AgentThreadProps) {
-  const showEnd = useRef(nothing);
+  const showEnd = useRef<(() => void) | null>(null);
   // Whoever sends something wants to see what comes of it, wherever they were reading.
   const thenShow = (send: AgentThreadProps["onFollowUp"]): typeof send =>
     send &&
     ((...message) => {
-      showEnd.current();
+      // A message may take its time, and the user be elsewhere by then.
+      showEnd.current?.();
       return send(...message);
     });
   const props = useSteadyProps<AgentThreadProps>({

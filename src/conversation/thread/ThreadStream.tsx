@@ -45,7 +45,7 @@ const isFindKey = (event: { key: string; metaKey: boolean; ctrlKey: boolean }) =
 interface Props extends AgentThreadProps {
   model: ThreadModel;
   /** Gets the function that goes to the newest message and stays there. */
-  showEnd: RefObject<() => void>;
+  showEnd: RefObject<(() => void) | null>;
   /** Scrolls with the conversation, below it. */
   tail: ReactNode;
 }

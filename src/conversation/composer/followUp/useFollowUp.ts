@@ -11,6 +11,7 @@ import {
 } from "../../../agents/commands/index.ts";
 import { checkMessage } from "../../../agents/hooks/checkPrompt.ts";
 import { runMemoryCommand } from "../../../agents/rules/index.ts";
+import { showError } from "../../../app/notices/notices.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { withKeyNames } from "../../../lib/keyNames.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -125,7 +126,9 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
       // Nothing the user wrote is lost, nor what was written since.
       if (!input.currentText().trim()) input.write(message);
       setImages((present) => (present.length > 0 ? present : images));
-      setNotice(messageOf(error));
+      // The user may be elsewhere by now.
+      if (card.current) setNotice(messageOf(error));
+      else showError(error);
     }
   };
 

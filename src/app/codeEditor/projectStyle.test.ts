@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { writeFiles } from "../../services/testing/localService.ts";
+import { registerRoot } from "../../services/orchestrator/index.ts";
+import { createRepository, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import type { FormatterOptions } from "./formatText.ts";
-import { projectStyle } from "./projectStyle.ts";
+import { projectStyle, readEditorConfig, readTidiness } from "./projectStyle.ts";
 
 const workspace = await openTestWorkspace();
 const RUN = "globalThis.hasRun = true; export default {};";
@@ -69,4 +70,24 @@ test("the nearest settings of a project decide how its files are formatted", asy
   expect(globalThis).not.toHaveProperty("hasRun");
   expect(await style("plain/notes.md")).toEqual({ ...fallback, tabWidth: 8, useTabs: true });
   expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });
+});
+
+test("an outermost .editorconfig ends what those above it say, also above the opened folder", async () => {
+  const top = createRepository(workspace, "shop", {
+    ".editorconfig": "[*]\ntrim_trailing_whitespace = true\n[app/**.py]\nindent_style = tab\n",
+    "app/vendor/.editorconfig": "Root = True\n[*]\nindent_size = 3\n",
+  });
+  // Beyond the repository.
+  writeFiles(workspace.folder, { ".editorconfig": "[*]\ninsert_final_newline = true\n" });
+  const root = `${top}/app`;
+  await registerRoot(root);
+  const wanted = async (path: string, at = root) => ({
+    ...(await readEditorConfig({ path, root: at })),
+    ...(await readTidiness({ path, root: at })),
+  });
+  const own = { useTabs: true, trimsLines: true, endsLastLine: false };
+  expect(await wanted("src/a.py")).toEqual(own);
+  expect(await wanted("app/src/a.py", top)).toEqual(own);
+  expect(await wanted("../tools/a.py")).toEqual({ trimsLines: true, endsLastLine: false });
+  expect(await wanted("vendor/a.py")).toEqual({ tabWidth: 3, trimsLines: false, endsLastLine: false });
 });

@@ -1,8 +1,9 @@
 /** How a project wants its files formatted, as its own settings say. */
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { globToRegExp } from "../../lib/globToRegExp.ts";
 import type { FileStyle } from "../../lib/orchestratorApi.ts";
-import { parentPath } from "../../lib/paths.ts";
-import { readFileIfExists, readFileStyle } from "../../services/orchestrator/index.ts";
+import { joinPath, pathWithin } from "../../lib/paths.ts";
+import { readFileStyle, readFiles } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import type { FilePlace } from "../documents/textDocument.ts";
 import type { FormatterOptions } from "./formatText.ts";
@@ -12,29 +13,40 @@ const fits = (glob: string, path: string) =>
 
 type Settings = Record<string, string>;
 
-/** For the file, relative to the folder in which they stand. */
-function settingsFor(text: string, path: string): Settings {
-  const found: Settings = {};
-  let counts = false;
+/** For the file, relative to the folder in which they stand. `isOutermost`: none above them count. */
+function settingsFor(text: string, path: string): { settings: Settings; isOutermost: boolean } {
+  const settings: Settings = {};
+  let isOutermost = false;
+  let section = "";
   for (const line of text.split(/\r?\n/)) {
-    const [, glob] = /^\s*\[(.+)\]\s*$/.exec(line) ?? [];
-    if (glob) counts = fits(glob, path);
-    const [, name, value] = /^\s*([\w-]+)\s*=\s*([^#;]+?)\s*(?:[#;].*)?$/.exec(line) ?? [];
-    if (counts && name && value) found[name.toLowerCase()] = value.toLowerCase();
+    section = /^\s*\[(.+)\]\s*$/.exec(line)?.[1] ?? section;
+    const [, name, value] = /^\s*([\w-]+)\s*=\s*([^#;]+?)\s*(?:[#;].*)?$/.exec(line.toLowerCase()) ?? [];
+    if (!name || !value) continue;
+    if (!section) isOutermost ||= name === "root" && value === "true";
+    else if (fits(section, path)) settings[name] = value;
   }
-  return found;
+  return { settings, isOutermost };
 }
 
-/** What the .editorconfig files from the file up to the root say; the nearest has the last word. */
+/**
+ * What the .editorconfig files from the file up to the outermost one say; the nearest has the last word. Those above
+ * the opened folder count as far as its repository goes: the service reads none beyond.
+ */
 async function readSettings({ path, root }: FilePlace): Promise<Settings> {
+  const names = (pathWithin("/", joinPath(pathOnHost(root), path)) ?? path).split("/");
+  const configs = names.map((_, index) => {
+    const config = `${path}/${"../".repeat(index + 1)}.editorconfig`;
+    return pathWithin(root, config) ?? config;
+  });
+  const files = await readFiles(configs, root).catch(() => []);
   let found: Settings = {};
-  for (let folder = parentPath(path); ; folder = parentPath(folder)) {
-    const inside = folder ? path.slice(folder.length + 1) : path;
-    const name = folder ? `${folder}/.editorconfig` : ".editorconfig";
-    const text = await readFileIfExists(name, root).catch(() => null);
-    if (text !== null) found = { ...settingsFor(text, inside), ...found };
-    if (!folder) return found;
+  for (const file of files) {
+    const inside = names.slice(-1 - configs.indexOf(file.path)).join("/");
+    const { settings, isOutermost } = settingsFor(file.content, inside);
+    found = { ...settings, ...found };
+    if (isOutermost) break;
   }
+  return found;
 }
 
 export async function readEditorConfig(place: FilePlace): Promise<Partial<FormatterOptions>> {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { withOwnLines } from "./ownLines.ts";
-import { correctByHand, writeTogether } from "./testing/writers.ts";
+import { correctByHand, randomFrom, writeTogether } from "./testing/writers.ts";
 
 const isAgent = (by: string) => by === "agent";
 const byAgent = ({ by }: { by: string }) => isAgent(by);
@@ -53,6 +53,29 @@ test("what follows a commit of a part is taken, and nothing that was there is lo
     else expect(missing, `seed ${seed}`).toEqual([]);
   }
   expect(clashes).toBeLessThan(RUNS / 8);
+});
+
+test("of a new file in which others write as well, only the writer's lines are taken, or nothing", async () => {
+  const RUNS = 3000;
+  let left = 0;
+  for (let seed = 1; seed <= RUNS; seed++) {
+    const random = randomFrom(seed);
+    const changes: { before: string | null; after: string }[] = [];
+    let [lines, now]: [string[], string | null] = [[], null];
+    for (let count = 2 + Math.floor(random() * 6); count > 0; count--) {
+      const by = now === null || random() < 0.6 ? "agent" : "user";
+      const at = random() < 0.7 ? lines.length : Math.floor(random() * lines.length);
+      lines = lines.toSpliced(at, 0, `${by} ${count}`);
+      const after: string = lines.join("\n") + (by === "agent" || random() < 0.8 ? "\n" : "");
+      if (by === "agent") changes.push({ before: now, after });
+      now = after;
+    }
+    const { text, clashes } = await withOwnLines(null, changes, now);
+    const own = lines.filter((line) => line.startsWith("agent"));
+    if (clashes) left++;
+    expect(text?.split("\n").filter(Boolean) ?? null, `seed ${seed}`).toEqual(clashes ? null : own);
+  }
+  expect(left).toBeLessThan(RUNS / 2);
 });
 
 test("a value changed in one of many alike blocks is taken, though others add such blocks above", async () => {

@@ -450,7 +450,8 @@ export async function withOwnLines(
   const born = changes.findLast(({ before, after }) => before === null || after === null);
   if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
   if (now === null) return { text: committed, clashes: true };
-  const old = readText(committed);
+  // The end behind the last line of a new file is nobody's: others may write there.
+  const old = readText(committed ?? "");
   const versions = await versionsOf(old, committed, changes, now);
   const unclear = new Set<string>();
   for (;;) {
@@ -458,8 +459,10 @@ export async function withOwnLines(
     const below = await readPlaces(old, versions, hunksFromBelow, unclear);
     const { texts, clashes } = surePlaces(old, above.places, below.places);
     const moved = halfMoved(texts, old, versions);
-    if (moved.length === 0)
-      return { text: texts.join("\n"), clashes: clashes || above.clashes || below.clashes };
+    const made = texts.join("\n");
+    // A new file in which no line is sure stays out: it never was empty.
+    if (committed === null && made === "" && now !== "") return { text: null, clashes: true };
+    if (moved.length === 0) return { text: made, clashes: clashes || above.clashes || below.clashes };
     if (moved.every((text) => unclear.has(text))) return { text: committed, clashes: true };
     for (const text of moved) unclear.add(text);
   }

@@ -194,6 +194,17 @@ test("each step of an agent can be committed, right beside the last one and with
   }
 });
 
+test("a new file stays out as a whole when another agent was at work during some of the commands that wrote it", async () => {
+  const notes = takeNotes();
+  await agentRuns(notes, "echo 1 >> new.txt", "echo 2 >> new.txt");
+  await recorder.during(root, {}, takeNotes(), () => agentRuns(notes, "echo 3 >> new.txt"));
+  await agentRuns(notes, "echo 4 >> new.txt");
+  expect(notes.unclear).toEqual(["new.txt"]);
+  const changes = changesByFile(notes.events, "")[0]?.changes ?? [];
+  const plan = await planCommit(root, file("new.txt"), changes, kept);
+  expect(plan).toEqual({ part: "none", isMixed: true, unified: "" });
+});
+
 test.each([
   ["moved", ["mv a.txt b/n.txt; mv mine.txt b"]],
   [

@@ -1,6 +1,8 @@
 import { describe, expect, it, test } from "vitest";
+import { changedFilesOf } from "../../agents/session/changedFiles.ts";
 import { promptTurnsOfSession } from "../../agents/session/turns.ts";
 import type { AgentSession, SessionUsage } from "../../agents/types.ts";
+import { undoneEvents } from "../../agents/undo/agentEdits.ts";
 import type { SessionEvent, SessionEventType } from "../../lib/sessionEvents.ts";
 import { createFinder, findCounterText, wrapIndex } from "../find/findItems.ts";
 import { occurrencesOf } from "../find/textRanges.ts";
@@ -68,6 +70,24 @@ describe("a growing thread", () => {
     expect(after.turns[0]).toBe(before.turns[0]);
     expect(after.turns[1]).toMatchObject({ live: true, eventCount: 3, digest: { final: "Hello" } });
     expect(after.changedFiles).toBe(before.changedFiles);
+  });
+
+  it("counts no lines that the user has undone, unless that is taken back", () => {
+    const read = createThreadModel();
+    const edit = () => event("diff", { path: "a", unified: "--- a/a\n+++ b/a\n@@ -1 +1 @@\n-1\n+2\n" });
+    let events = [start("first"), edit(), edit()];
+    const counted = (...more: SessionEvent[]) => {
+      events = [...events, ...more];
+      const now = session({ events });
+      const [file] = read(now).changedFiles;
+      expect(changedFilesOf(now)).toEqual([["a", { add: file?.add, del: file?.del }]]);
+      return file?.add;
+    };
+    expect(counted()).toBe(2);
+    expect(counted(...undoneEvents(events, ["a"]))).toBe(0);
+    expect(counted(edit())).toBe(1);
+    expect(counted(...undoneEvents(events, ["a"]), edit())).toBe(1);
+    expect(counted(...undoneEvents(events, ["a"], true))).toBe(2);
   });
 
   it("leaves nothing open when it is over", () => {

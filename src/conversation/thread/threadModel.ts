@@ -1,4 +1,5 @@
 /** A session as a conversation: its prompts, and what the agent did for each. */
+import { undoneLinesOf } from "../../agents/session/changedFiles.ts";
 import { isBusy } from "../../agents/session/record.ts";
 import { hasCompleted, promptsOf } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
@@ -141,15 +142,18 @@ function newestOf<T>(turns: ThreadTurn[], pick: (turn: ThreadTurn) => T | undefi
 }
 
 /** Gives the same list for as long as no file has changed: a card with buttons hangs on it. */
-function createChangedFiles(): (turns: ThreadTurn[]) => ChangedFile[] {
+function createChangedFiles(): (turns: ThreadTurn[], events: readonly SessionEvent[]) => ChangedFile[] {
   let lists: ChangedFile[][] = [];
   let merged: ChangedFile[] = [];
   const isSame = (a: ChangedFile[], b: ChangedFile[] | undefined) =>
     a === b ||
     (a.length === b?.length &&
       a.every(({ path, add, del }, i) => path === b[i]?.path && add === b[i]?.add && del === b[i]?.del));
-  return (turns) => {
-    const next = turns.map(({ digest }) => (digest ? changedFilesOfRows(digest.rows) : []));
+  return (turns, events) => {
+    const undone = undoneLinesOf(events).map(([path, { add, del }]) => {
+      return { path, add: -add, del: -del, isNew: false };
+    });
+    const next = [...turns.map(({ digest }) => (digest ? changedFilesOfRows(digest.rows) : [])), undone];
     if (next.length !== lists.length || !next.every((list, i) => isSame(list, lists[i])))
       merged = mergeChangedFiles(next);
     lists = next;
@@ -192,7 +196,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       // A list from an earlier prompt would stand still while the agent does something else.
       todos: todosOf(last),
       runningCommand: running ? runningCommandOf(last) : "",
-      changedFiles: changedFilesOf(turns),
+      changedFiles: changedFilesOf(turns, session.events),
       openBrowserUrl: newestOf(turns, ({ digest }) => digest?.openBrowserUrl),
     };
   };

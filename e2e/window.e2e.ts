@@ -79,6 +79,17 @@ it("still asks after the page was loaded anew", async () => {
   await page.waitForSelector('aria/Folder[role="textbox"]', { hidden: true });
 });
 
+it("loads a page to its end that Escape has broken off", async () => {
+  const { page } = app;
+  const browser = await page.createCDPSession();
+  await browser.send("Page.enable");
+  await page.evaluate(() => document.querySelector(".aw")?.setAttribute("data-former", ""));
+  // Before the page has a script that could keep the key away, it does this.
+  browser.once("Page.frameNavigated", () => browser.send("Page.stopLoading"));
+  await runCommand(page, "reload window");
+  await page.waitForSelector(".aw:not([data-former])");
+});
+
 it("leads by keys from module to module, and to where the user can write", async () => {
   const { page } = app;
   const pressModuleKey = async (place: number) => {

@@ -161,6 +161,8 @@ export function createChromiumWindow(
   let shown = false;
   /** The document in the window; "" before the first load. */
   let url = "";
+  /** It isn't whole yet. */
+  let isArriving = false;
   let expectedUrl = "";
   /** Where the bridge is: the origin of the page that the shell itself loaded. */
   let bridgeOrigin = "";
@@ -305,13 +307,19 @@ export function createChromiumWindow(
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
       isDeparting = false;
+      isArriving = true;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
       void guardPage();
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
       if (navigated.frameId === targetId) url = navigated.url;
     });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      // Escape has broken it off. The browser takes that key also where no script can keep it away.
+      if (frameId === targetId && isArriving) host.reload().catch(() => {});
+    });
     session.on("Page.loadEventFired", () => {
+      isArriving = false;
       if (!url) return;
       // The mouse's back button would leave the application for the empty page that its window began with.
       session.send("Page.resetNavigationHistory").catch(() => {});
@@ -478,13 +486,17 @@ export function createChromiumWindow(
 
     async load(address) {
       const { session } = await connection;
-      loading = Promise.withResolvers();
-      loading.promise.catch(() => {});
+      const arrival = Promise.withResolvers<void>();
+      arrival.promise.catch(() => {});
+      loading = arrival;
       expectedUrl = toBrowserUrl(address);
       await installScript(session);
-      const { errorText } = await session.send("Page.navigate", { url: expectedUrl });
+      const go = () => session.send("Page.navigate", { url: expectedUrl });
+      let { errorText } = await go();
+      // Escape can break it off here already, but so does a later load.
+      while (errorText === "net::ERR_ABORTED" && loading === arrival) ({ errorText } = await go());
       if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`);
-      await loading.promise;
+      await arrival.promise;
     },
     async reload({ ignoreCache = false, isByUser = false } = {}) {
       if (isByUser && !(await mayClose(true))) return;

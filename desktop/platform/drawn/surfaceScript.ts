@@ -159,8 +159,6 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   // Keys for this layer are not the page's, not even on their way down to it.
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    // The browser would break off the page that is just loading, and leave the window empty.
-    if (event.key === "Escape" && document.readyState !== "complete") event.preventDefault();
     const inDialog = !menus.isOpen() && root.querySelector("dialog:modal") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
     // The page keeps the browser from acting on the keys that reach it.

@@ -55,6 +55,11 @@ function dataOf(step: Step): StepData | undefined {
 
 /** Makes `later` the earlier one of two steps. Answers false where they touch, as then it builds on the other. */
 function swap(earlier: StepData, later: StepData): boolean {
+  const [start, end] = [earlier.beforeVersionId, later.afterVersionId];
+  // Some steps only move the cursor.
+  if (earlier.afterVersionId === start) Object.assign(earlier, { beforeVersionId: end, afterVersionId: end });
+  if (later.beforeVersionId === end) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
+  if (earlier.beforeVersionId !== start || later.afterVersionId !== end) return true;
   // Both tell where they are in the text between them.
   const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length < other.oldPosition;
   const isBelow = (one: Change, other: Change) => other.oldPosition + other.oldText.length < one.newPosition;
@@ -88,30 +93,62 @@ function swap(earlier: StepData, later: StepData): boolean {
   return true;
 }
 
+const historyOf = (model: editor.ITextModel) =>
+  (model as WithHistory)._undoRedoService.getElements(model.uri).past;
+
+/** Moves a step up to the first one that it touches or may not pass. Answers what it is then. */
+function moveStep(
+  model: editor.ITextModel,
+  from: number,
+  by: -1 | 1,
+  mayPass = (_other: StepData) => true,
+): StepData {
+  const past = historyOf(model);
+  const moved = dataOf(past[from] as Step) as StepData;
+  const before = new Map([[moved.beforeVersionId, moved]]);
+  const after = new Map([[moved.afterVersionId, moved]]);
+  let at = from;
+  for (; ; at += by) {
+    const other = past[at + by] && dataOf(past[at + by] as Step);
+    if (!other || !mayPass(other)) break;
+    const { beforeVersionId, afterVersionId } = other;
+    if (!(by < 0 ? swap(other, moved) : swap(moved, other))) break;
+    if (beforeVersionId !== afterVersionId) {
+      before.set(beforeVersionId, other);
+      after.set(afterVersionId, other);
+    }
+    (past[at] as Step)._data = other;
+  }
+  (past[at] as Step)._data = moved;
+  const [first, last] = [Math.min(from, at), Math.max(from, at)];
+  for (const step of past.slice(Math.max(0, first - 1), last + 2)) step.close();
+  for (const place of followed.get(model) ?? []) {
+    const isState = Number.isNaN(place.before);
+    // Without the moved step, that text has never been.
+    if (isState && by > 0 && after.has(place.after) && place.after !== moved.afterVersionId)
+      place.after = Number.NaN;
+    else if (!isState || by < 0) {
+      place.before = before.get(place.before)?.beforeVersionId ?? place.before;
+      place.after = after.get(place.after)?.afterVersionId ?? place.after;
+    }
+  }
+  return moved;
+}
+
 /** Lets the last step come before those since `version`, down to the first one that it touches. */
 export function putBeforeSteps(model: editor.ITextModel, version: number): StepPlace {
-  const { past } = (model as WithHistory)._undoRedoService.getElements(model.uri);
-  let at = past.length - 1;
-  const theirs = dataOf(past[at] as Step) as StepData;
-  const newBefore = new Map<number, number>();
-  const newAfter = new Map<number, number>();
-  for (; at > 0; at--) {
-    const own = dataOf(past[at - 1] as Step);
-    if (!own || own.afterVersionId <= version) break;
-    const { beforeVersionId, afterVersionId } = own;
-    // Some steps only move the cursor.
-    if (beforeVersionId === afterVersionId) own.beforeVersionId = own.afterVersionId = theirs.afterVersionId;
-    else if (swap(own, theirs)) {
-      newBefore.set(beforeVersionId, own.beforeVersionId);
-      newAfter.set(afterVersionId, own.afterVersionId);
-    } else break;
-    (past[at] as Step)._data = own;
-  }
-  (past[at] as Step)._data = theirs;
-  for (const step of past.slice(Math.max(0, at - 1))) step.close();
-  for (const place of followed.get(model) ?? []) {
-    place.before = newBefore.get(place.before) ?? place.before;
-    place.after = newAfter.get(place.after) ?? place.after;
-  }
-  return { before: theirs.beforeVersionId, after: theirs.afterVersionId };
+  const isSince = ({ afterVersionId }: StepData) => afterVersionId > version;
+  const moved = moveStep(model, historyOf(model).length - 1, -1, isSince);
+  return { before: moved.beforeVersionId, after: moved.afterVersionId };
+}
+
+/** Makes a step the last one. Answers false where a later one builds on it. */
+export function putAfterSteps(model: editor.ITextModel, { after }: StepPlace): boolean {
+  const past = historyOf(model);
+  const from = past.findLastIndex((step) => {
+    const data = dataOf(step);
+    return data?.afterVersionId === after && data.beforeVersionId !== after;
+  });
+  for (const step of past.slice(Math.max(0, from))) step.close();
+  return from >= 0 && moveStep(model, from, 1).afterVersionId === model.getAlternativeVersionId();
 }

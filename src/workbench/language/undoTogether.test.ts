@@ -62,6 +62,25 @@ it("takes a change to three files back in all of them, and does it again", async
   await expect.poll(() => [onDisk(), shown()]).toEqual([withTheirs(changed), withTheirs(changed)]);
   expect(mayGoAlone).not.toHaveBeenCalled();
 
+  // So has the user, in two of them.
+  const typeBelow = ({ model }: TextDocument, lineNumber: number) => {
+    const range = { startLineNumber: lineNumber, startColumn: 1, endLineNumber: lineNumber, endColumn: 1 };
+    model.pushStackElement();
+    model.pushEditOperations([], [{ range, text: "own\n" }], () => null);
+    model.pushStackElement();
+  };
+  typeBelow(b, 3);
+  typeBelow(c, 2);
+  await Promise.all([b.save(), c.save()]);
+  const withOwn = (texts: string[]) =>
+    withTheirs(texts).map((text, index) => (index ? `${text}\nown` : text));
+  await a.model.undo();
+  await expect.poll(() => [onDisk(), shown()]).toEqual([withOwn(plain), withOwn(plain)]);
+  await a.model.redo();
+  await expect.poll(() => [onDisk(), shown()]).toEqual([withOwn(changed), withOwn(changed)]);
+  expect(mayGoAlone).not.toHaveBeenCalled();
+  writeFileSync(path.join(root, "c.txt"), "lantern // lamp\n");
+
   // Into the change: all stay, unless the user wants it only here.
   writeFileSync(path.join(root, "b.txt"), "lantern! lamp\n");
   const after = changed.with(1, "lantern! lamp");

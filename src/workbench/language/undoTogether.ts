@@ -1,5 +1,5 @@
 /** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
-import { followStep, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
+import { followStep, putAfterSteps, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
 import { settleDocuments } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
@@ -49,7 +49,14 @@ export async function changeTogether(
 
   const go = (going: readonly Step[], side: Side) => {
     isGoing = true;
-    for (const { document } of going) void document.model[WAY_TO[side]]();
+    for (const step of going) {
+      const { model } = step.document;
+      const [way, isPossible] =
+        side === "before" ? (["undo", "canUndo"] as const) : (["redo", "canRedo"] as const);
+      // Some steps only move the cursor.
+      do void model[way]();
+      while (isAt(step, otherThan(side)) && model[isPossible]());
+    }
     isGoing = false;
   };
   const saveAll = () => Promise.all(steps.map(({ document }) => document.save()));
@@ -67,9 +74,9 @@ export async function changeTogether(
   };
   const goTogether = async (side: Side): Promise<TextDocument[]> => {
     await settleDocuments(documentsOf(steps));
-    const changed = steps.filter(
-      (step) => !isAt(step, otherThan(side)) || step.document.state.onDisk !== "as-known",
-    );
+    const canGo = (step: Step) =>
+      isAt(step, otherThan(side)) || (side === "before" && putAfterSteps(step.document.model, step));
+    const changed = steps.filter((step) => step.document.state.onDisk !== "as-known" || !canGo(step));
     if (changed.length > 0) return documentsOf(changed);
     go(steps, side);
     return saveAt(side);

@@ -906,6 +906,7 @@ it("leaves a busy page whole that the user waits for, and shows one again that l
     addEventListener("beforeunload", () => {});
     setTimeout(() => {
       for (const end = Date.now() + 8000; Date.now() < end; );
+      history.pushState(null, "", "?done");
     });
   });
   await wait(300);

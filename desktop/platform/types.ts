@@ -167,6 +167,7 @@ export interface HostWindow {
   isDevToolsOpen(): boolean;
   /** Lets frames of the page show web pages as a browser does. Answers when they may. */
   prepareWebPages(hostname: string): Promise<void>;
+  stopLoading(): Promise<void>;
 }
 
 export type MenuRole =

@@ -159,6 +159,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     toggleDevTools: () => {},
     isDevToolsOpen: () => false,
     prepareWebPages: async () => {},
+    stopLoading: async () => {},
   };
   return window;
 }

@@ -121,6 +121,8 @@ export const bridgeTable = {
     zoom: request("window:zoom").as<(direction: "in" | "out") => void>(),
     /** Awaited before a frame shows a web page under its own address. */
     prepareWebPages: request("window:prepareWebPages").as<(hostname: string) => void>(),
+    /** Frames stay where they are, though they were sent elsewhere. */
+    stopLoading: request("window:stopLoading").as<() => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),

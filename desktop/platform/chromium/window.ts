@@ -528,6 +528,10 @@ export function createChromiumWindow(
       });
     },
     isDevToolsOpen: () => devTools !== null,
+    async stopLoading() {
+      const { session } = await connection;
+      await session.send("Page.stopLoading");
+    },
     async prepareWebPages(hostname) {
       const { session, pages } = await connection;
       // Others stand still for a reason, until the user has answered or looked.

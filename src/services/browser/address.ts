@@ -56,6 +56,9 @@ export const arePagesPrepared = ({ hostname }: URL) =>
       () => false,
     );
 
+/** A page that was told to go stays, if it hasn't gone yet. */
+export const keepPages = async (): Promise<void> => getDesktopBridge()?.window.stopLoading();
+
 /** Address at which a frame can show the page. Throws in the service's own words when it can't. */
 export async function framedPageUrl(url: string): Promise<string> {
   const asked = URL.parse(url);

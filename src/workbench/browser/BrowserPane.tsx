@@ -142,7 +142,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
               const hasGone = await page.leave().catch(() => null);
               if (hasGone !== null) return hasGone;
               const mayDrop = await mayDropPage();
-              if (!mayDrop) page.keep();
+              if (!mayDrop) await page.keep();
               return mayDrop;
             },
             comeBack() {

@@ -5,7 +5,12 @@ import { isFocusLost } from "../../app/lostFocus.ts";
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
-import { arePagesPrepared, type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
+import {
+  arePagesPrepared,
+  type DevtoolsEvent,
+  framedPageUrl,
+  keepPages,
+} from "../../services/browser/index.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
@@ -37,7 +42,7 @@ export interface PageFrame {
    */
   leave(): Promise<boolean>;
   /** It isn't to go after all, though it was told so and has been too busy to. */
-  keep(): void;
+  keep(): Promise<void>;
   dispose(): void;
 }
 
@@ -99,8 +104,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   /** What the frame was last told to show. Another time the same address is another wish. */
   let wanted: object | null = null;
   let shownAt: URL | null = null;
-  /** As the frame knows it. */
-  let address = "";
   /** While the first page is just about to come, the browser forgets where else the frame is sent. */
   let firstPage: Promise<unknown> | null = null;
   const begun = Promise.withResolvers<void>();
@@ -150,8 +153,6 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     const payload = (data.payload ?? {}) as Record<string, unknown>;
     if (data.kind === "page") {
       if (isHidden) tellHidden();
-      const { pathname = "/", search = "", hash = "" } = URL.parse(textOf(payload.url)) ?? {};
-      address = origin + pathname + search + hash;
       void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
@@ -251,10 +252,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         });
       });
     },
-    keep() {
-      // To a place in itself a page goes without leaving, and no longer where it was sent before.
-      if (address) frame.contentWindow?.location.replace(address.includes("#") ? address : `${address}#`);
-    },
+    keep: keepPages,
     dispose() {
       stay();
       visibility.disconnect();

@@ -94,6 +94,8 @@ const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
 const REPORT_PATIENCE_MS = 10_000;
 const REPORT_POLL_MS = 50;
+/** An environment comes and goes in several steps. */
+const SETTLED_MS = 1000;
 /** One list of the files that it goes by serves many questions. */
 const LIST_MS = 300;
 /** As long as somebody waits for a new name. */
@@ -211,6 +213,7 @@ export class LanguageServer {
   /** Asked about since it last named its files. */
   readonly #unlisted = new Set<string>();
   #listing: NodeJS.Timeout | undefined;
+  #settling: NodeJS.Timeout | undefined;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
@@ -403,6 +406,7 @@ export class LanguageServer {
   async stop(): Promise<void> {
     for (const { closing } of this.#texts.values()) clearTimeout(closing);
     clearTimeout(this.#listing);
+    clearTimeout(this.#settling);
     const kill = setTimeout(() => this.#process.kill("SIGKILL"), 1000);
     this.#process.once("exit", () => clearTimeout(kill));
     try {
@@ -418,14 +422,23 @@ export class LanguageServer {
       await this.#ready;
       if (!(await this.#events.mayRead())) return;
       await this.#tellFiles(changes);
-      if (changes.some(({ uri }) => FOUND_AT_START.test(uri)))
-        await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
+      if (changes.some(({ uri }) => FOUND_AT_START.test(uri))) this.#tellSettingsSoon();
       await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});
     } catch {
       // It has ended; the next one reads the files anew.
     }
     this.#events.onNews();
+  }
+
+  /** It reads the whole project anew each time, and answers nothing meanwhile. */
+  #tellSettingsSoon(): void {
+    const tell = async () => {
+      await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
+      this.#events.onNews();
+    };
+    clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => tell().catch(hasEnded), SETTLED_MS).unref();
   }
 
   async #tellFiles(changes: FileEvent[]): Promise<void> {

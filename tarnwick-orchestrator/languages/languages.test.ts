@@ -399,11 +399,14 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   await expect.poll(heard).toContain("pyrightconfig.json settings ");
   // Of packages it takes notice by itself, but only after seconds.
   mkdirSync(installed);
-  await expect.poll(heard).toMatch(/dist-info settings /);
+  await expect.poll(heard).toMatch(/dist-info .*settings /);
   rmSync(installed, { recursive: true });
-  await expect.poll(heard).toMatch(/dist-info settings .*dist-info settings /);
+  await expect.poll(heard).toMatch(/dist-info .*settings .*dist-info .*settings /);
+  // An environment goes in several steps, and each new look at the settings keeps the server from answering.
+  const before = heard().length;
   renameSync(path.join(project, ".venv"), path.join(project, "old"));
-  await expect.poll(heard).toMatch(/ \.venv .*settings /);
+  await expect.poll(() => heard().slice(before)).toContain("settings");
+  expect(heard().slice(before)).toMatch(/^\.venv .* lib .*settings /);
 });
 
 test("a rename waits until a server that has just started knows the project", async () => {

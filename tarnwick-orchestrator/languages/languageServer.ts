@@ -434,6 +434,8 @@ export class LanguageServer {
   /** It reads the whole project anew each time, and answers nothing meanwhile. */
   #tellSettingsSoon(): void {
     const tell = async () => {
+      // Another branch may lie there by now.
+      if (!(await this.#events.mayRead())) return;
       await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
       this.#events.onNews();
     };

@@ -361,9 +361,12 @@ export class LanguageServer {
     return [...new Map(edits.flat().map((edit) => [JSON.stringify(edit), edit])).values()];
   }
 
-  /** What is wrong in the text. */
+  /** What is wrong in the text. Rejects while the server knows that of an earlier one only. */
   async diagnostics(place: TextPlace): Promise<readonly Diagnostic[]> {
     const found = await this.#ask(place);
+    const uri = pathToFileURL(place.file).href;
+    if (this.#tellsByItself && this.#reports.has(uri) && !this.#isReported(uri))
+      throw new Error("It is still busy with an earlier text.");
     return [
       ...troublesOf(this.#status),
       ...troublesAround(place.file, this.#projectFiles, this.#reports),
@@ -375,8 +378,8 @@ export class LanguageServer {
     await this.#rereadOthers(place);
     const { textDocument } = await this.#open(place);
     this.#listSoon(place.file);
+    if (this.#tellsByItself) return this.#reported(textDocument.uri);
     if (this.#diagnose) return this.#diagnose(this.#connection, place.file);
-    if (!this.#answersDiagnostics) return this.#reported(textDocument.uri);
     const answer = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
     const found = answer.kind === "full" ? answer.items : [];
     // Some also have the project built now and then, and tell by themselves what that finds.
@@ -395,11 +398,18 @@ export class LanguageServer {
     }, LIST_MS).unref();
   }
 
-  /** Some servers aren't to be asked: they tell by themselves, a while after the text has changed. */
+  /** Some servers aren't to be asked: they tell what is wrong a while after the text has changed. */
+  get #tellsByItself(): boolean {
+    return !this.#diagnose && !this.#answersDiagnostics;
+  }
+
+  #isReported(uri: string): boolean {
+    return this.#reports.get(uri)?.version === this.#texts.get(uri)?.version;
+  }
+
   async #reported(uri: string): Promise<readonly Diagnostic[]> {
-    const isCurrent = () => this.#reports.get(uri)?.version === this.#texts.get(uri)?.version;
     const deadline = Date.now() + REPORT_PATIENCE_MS;
-    while (!isCurrent() && Date.now() < deadline) await delay(REPORT_POLL_MS);
+    while (!this.#isReported(uri) && Date.now() < deadline) await delay(REPORT_POLL_MS);
     return this.#reports.get(uri)?.diagnostics ?? [];
   }
 

@@ -409,6 +409,30 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   expect(heard().slice(before)).toMatch(/^\.venv .* lib .*settings /);
 });
 
+test("what a server has found in an earlier text is no answer for the present one", async () => {
+  const [project, tools] = ["behind", "behind-tools"].map((name) => path.join(folders.base, name)) as [
+    string,
+    string,
+  ];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  // It can't be asked, and tells only once what it finds.
+  const silent = BUILDING_SERVER.replace("diagnosticProvider: {}", "").replace("/didSave", "/didOpen");
+  writeFileSync(path.join(tools, "rust-analyzer"), silent, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", path.join(folders.base, "behind-heard"));
+  const servers = new LanguageServers(made());
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  });
+  const file = path.join(project, "main.rs");
+  const place = { file, text: "wrong", line: 0, character: 0 };
+  writeFileSync(file, place.text);
+  const server = servers.get("rust", project, true);
+  expect(await server?.diagnostics(place)).toMatchObject([{ message: "wrong" }]);
+  await expect(server?.diagnostics({ ...place, text: "right" })).rejects.toThrow("earlier text");
+});
+
 test("a rename waits until a server that has just started knows the project", async () => {
   const [project, tools] = ["woken", "woken-tools"].map((name) => path.join(folders.base, name)) as [
     string,

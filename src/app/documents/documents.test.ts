@@ -320,6 +320,24 @@ it("takes back what the user has done, and nothing that others have written, unl
   await model.undo();
   expect([document.text, document.state.dirty]).toEqual([read("steps.txt"), false]);
 
+  // What they have written into the user's own words goes and comes with these.
+  const { text: start } = document;
+  type(document, "own line\n", 3);
+  await document.save();
+  writeFileSync(at("steps.txt"), read("steps.txt").replace("own line", "our line"));
+  await document.checkDisk();
+  type(document, "more\n", 8);
+  await document.save();
+  const end = document.text;
+  for (let step = 0; step < 2; step++) await model.undo();
+  await document.save();
+  expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([start, end, "changed"]);
+  for (let step = 0; step < 2; step++) {
+    await model.redo();
+    await document.save();
+  }
+  expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([end, end, "as-known"]);
+
   const wordsOf = (text: string, whose: string): string[] =>
     text.match(new RegExp(`${whose} \\d+`, "g")) ?? [];
   const seen = { backAlone: 0, asked: 0, redone: 0 };

@@ -23,8 +23,11 @@ export class OthersSteps {
   readonly #ground: StepPlace;
   #steps: OthersStep[] = [];
 
-  /** `onGone` hears from which text of the file the model's comes when it lacks what others have written. */
-  constructor(model: editor.ITextModel, onGone: (from: FileText) => void) {
+  /**
+   * `onGone` hears from which text of the file the model's comes when it lacks what others have written, and `onBack` that
+   * it is there again.
+   */
+  constructor(model: editor.ITextModel, onGone: (from: FileText) => void, onBack: () => void) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
     let last = this.#ground.after;
@@ -44,6 +47,16 @@ export class OthersSteps {
       while (model.getAlternativeVersionId() !== theirs.before && model.canUndo()) void undo();
       onGone(theirs.from);
       return theirs.isChosen ? undone : model.undo();
+    };
+    const redo = model.redo.bind(model);
+    // They come back with the user's step that they build on: to take them from the file anew would end what can be redone.
+    model.redo = () => {
+      const redone = redo();
+      const version = model.getAlternativeVersionId();
+      const theirs = this.#steps.find(({ before, isChosen }) => before === version && !isChosen);
+      while (theirs && model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
+      if (theirs) onBack();
+      return redone;
     };
   }
 

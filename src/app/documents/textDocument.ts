@@ -104,10 +104,11 @@ export class TextDocument {
     this.#savedStep.after = model.getAlternativeVersionId();
     followStep(model, this.#savedStep);
     this.#restoreUnsaved(disk);
-    this.#others = new OthersSteps(model, (from) => {
+    const lackOthers = (from: FileText) => {
       if (from.turn < this.#saved.turn) this.#saved = from;
       this.#written = undefined;
-    });
+    };
+    this.#others = new OthersSteps(model, lackOthers, () => void this.checkDisk());
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();

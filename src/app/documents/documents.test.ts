@@ -320,23 +320,31 @@ it("takes back what the user has done, and nothing that others have written, unl
   await model.undo();
   expect([document.text, document.state.dirty]).toEqual([read("steps.txt"), false]);
 
-  // What they have written into the user's own words goes and comes with these.
+  // What they have made of the user's own words goes and comes with these.
   const { text: start } = document;
-  type(document, "own line\n", 3);
-  await document.save();
-  writeFileSync(at("steps.txt"), read("steps.txt").replace("own line", "our line"));
-  await document.checkDisk();
-  type(document, "more\n", 8);
-  await document.save();
-  const end = document.text;
-  for (let step = 0; step < 2; step++) await model.undo();
-  await document.save();
-  expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([start, end, "changed"]);
-  for (let step = 0; step < 2; step++) {
-    await model.redo();
+  for (const theirs of ["our line\n", "", "\nelsewhere "]) {
+    type(document, "own line\n", 3);
     await document.save();
+    const [above = "", below = ""] = read("steps.txt").split("own line\n");
+    writeFileSync(at("steps.txt"), `${above}${theirs}${below.replace("10", "ten")}`);
+    await document.checkDisk();
+    type(document, "more\n", 7);
+    await document.save();
+    const end = document.text;
+    for (let step = 0; step < 2; step++) {
+      await model.undo();
+      await document.save();
+    }
+    expect([document.text, read("steps.txt")]).toEqual([start, end.replace("more\n", "")]);
+    expect(document.state.onDisk).toBe("changed");
+    for (let step = 0; step < 2; step++) {
+      await model.redo();
+      await document.save();
+    }
+    expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([end, end, "as-known"]);
+    writeFileSync(at("steps.txt"), start);
+    await document.checkDisk();
   }
-  expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([end, end, "as-known"]);
 
   const wordsOf = (text: string, whose: string): string[] =>
     text.match(new RegExp(`${whose} \\d+`, "g")) ?? [];

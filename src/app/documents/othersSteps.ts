@@ -60,6 +60,12 @@ export class OthersSteps {
     };
   }
 
+  /** The user has gone back past what others have written, and may come again. */
+  get arePassed(): boolean {
+    const version = this.#model.getAlternativeVersionId();
+    return this.#steps.some(({ after }) => after > version);
+  }
+
   /** The text's last step is theirs. It goes before those of the user, as far as they don't build on it. */
   add(from: FileText): StepPlace {
     const place = putBeforeSteps(this.#model, this.#ground.after);

@@ -327,7 +327,8 @@ export class TextDocument {
 
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
-    if (disk === null || !this.state.dirty || this.isHeld) return false;
+    // To join them would end what can be redone.
+    if (disk === null || !this.state.dirty || this.isHeld || this.#others.arePassed) return false;
     const text = joinApart(this.#saved.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;

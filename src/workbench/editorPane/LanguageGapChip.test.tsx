@@ -20,6 +20,7 @@ const bar = (path: string, root = "/work/shop") => (
 const nothing = () => ({ dispose() {} });
 const model = { getOptions: () => ({}) } as editor.ITextModel;
 const widget = {
+  focus() {},
   getPosition: () => null,
   getModel: () => model,
   onDidChangeCursorPosition: nothing,

@@ -33,15 +33,21 @@ interface LanguageGapChipProps {
   gap: Gap;
   language: string;
   root: string;
+  /** Gives the keys to the text. */
+  enterText(): void;
 }
 
 /** What is missing for the file to be checked as its project is, with the way to mend it. */
-export function LanguageGapChip({ gap, language, root }: LanguageGapChipProps) {
+export function LanguageGapChip({ gap, language, root, enterText }: LanguageGapChipProps) {
   if (!gap) return null;
   const name = gap.version ? `TypeScript ${gap.version}` : languageName(language);
   const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: ${gap.missing} is missing`;
-  const mend = () =>
-    gap.isUntrusted ? void letProgramsStart(root) : void showToast(howToMend(gap.missing, name));
+  const mend = () => {
+    if (!gap.isUntrusted) return void showToast(howToMend(gap.missing, name));
+    // After a yes this button has gone.
+    enterText();
+    void letProgramsStart(root);
+  };
   return (
     <button
       type="button"

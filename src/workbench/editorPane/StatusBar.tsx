@@ -64,7 +64,7 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
               Not checked
             </span>
           )}
-          <LanguageGapChip gap={gap} language={language} root={root} />
+          <LanguageGapChip gap={gap} language={language} root={root} enterText={() => widget?.focus()} />
           <span className="estatus-gap" />
           <span className="estatus-item">
             Ln {cursor.line}, Col {cursor.column}

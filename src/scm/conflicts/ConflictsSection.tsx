@@ -31,6 +31,9 @@ export function ConflictsSection({ repository }: RepositoryProps) {
   return <WaitingOperation repository={repository} status={status} />;
 }
 
+const LOST =
+  "What you have staged to resolve conflicts is lost, and all that you have written in files still in conflict. Other changes stay.";
+
 const abort = (operation: GitOperation, root: string) => {
   if (operation === "rebase") return abortRebase(root);
   return operation === "merge" ? abortMerge(root) : abortOperation(operation, root);
@@ -71,13 +74,12 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   );
   const [sides] = useRepositoryList(repository, revision, readSides);
   const giveUp = async (waiting: GitOperation) => {
-    const question = `Abort the ${waiting}? All that you have written in files with conflicts is lost; changes in others stay.`;
-    if (await ask(question, "Abort")) await repository.run(() => abort(waiting, repository.root));
+    if (await ask(`Abort the ${waiting}? ${LOST}`, "Abort"))
+      await repository.run(() => abort(waiting, repository.root));
   };
   const leaveOut = async (waiting: Exclude<GitOperation, "merge">) => {
-    const question =
-      "Leave this commit out? All that you have written in files with conflicts is lost; changes in others stay.";
-    if (await ask(question, "Skip")) await repository.run(() => skipOperation(waiting, repository.root));
+    if (await ask(`Leave this commit out? ${LOST}`, "Skip"))
+      await repository.run(() => skipOperation(waiting, repository.root));
   };
   const [canTakeBack = false] = useRepositoryList(repository, revision, readWayBack);
   const takeBack = async () => {

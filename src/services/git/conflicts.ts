@@ -226,23 +226,27 @@ async function leave(
 ): Promise<GitActionResult> {
   if (operation === "rebase" && (await appliesPatches(root)))
     return keepOwnChanges(await listUnstaged(root), operation, root, () => runGit(`am ${way}`, root));
-  const { leftOut, foreign, spared, joined, merged } = await sortWaitingFiles(operation, root);
+  const { foreign, spared, joined, resolved, merged } = await sortWaitingFiles(operation, root);
   const isJoined = (name: string) => joined.has(name);
+  const isResolved = (name: string) => resolved.has(name);
   const restaged = (await listStagedAgainst(merged, root)).filter(isJoined);
-  const asWritten = await runGitOnTopPaths(`reset -q ${merged}`, restaged, root);
+  // The index has no solution of these: they were unstaged, or deleted and written anew.
+  const unknown = (await listUntracked(root)).filter(isResolved);
+  const asWritten = await runGitOnTopPaths(`reset -q ${merged}`, [...restaged, ...unknown], root);
   if (!asWritten.ok) return asWritten;
   // The operation has deleted these: what is there now is the user's.
-  const anew = (await listUntracked(root)).filter(isJoined);
-  const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...spared, ...anew], root);
+  const anew = (await listUntracked(root)).filter((name) => isJoined(name) || isResolved(name));
+  // A rebase resets these itself: it begins with none that are changed.
+  const older = operation === "rebase" ? [] : spared;
+  const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...older, ...anew], root);
   if (!unstaged.ok) return unstaged;
   // To delete a file that git has left alone, or to take the other side's, resolves its conflict. Other lines may be older.
-  const resolved = (await listWithoutOwnText(operation, root)).filter((name) => spared.includes(name));
+  const solutions = (await listWithoutOwnText(operation, merged, root)).filter(
+    (name) => older.includes(name) || isResolved(name),
+  );
   const deleted = (await listDeleted(root)).filter(isJoined);
-  const restored = await runGitOnTopPaths("restore", [...resolved, ...deleted], root);
+  const restored = await runGitOnTopPaths("restore", [...solutions, ...deleted], root);
   if (!restored.ok) return restored;
-  const solutions = leftOut.filter((name) => !isJoined(name));
-  const staged = await runGitOnTopPaths("add -A", solutions, root);
-  if (!staged.ok) return staged;
   const own = await listUnstaged(root);
   // Only a rebase resets all other files as well.
   const written = operation === "rebase" ? own : await listStagedAgainst(TARGETS[way], root);

@@ -173,15 +173,17 @@ it.each([
     "chosen.txt": "5\n6\n",
     "picture.png": "\0base",
     "chosen.png": "\0base",
+    "back.txt": "7\n8\n",
   };
   const root = createTrustedRepository(workspace, way, old);
   git(root, "checkout", "-qb", "feat");
   git(root, "mv", "moved.txt", "theirs.txt");
   git(root, "rm", "-q", "gone.txt", "chosen.txt");
-  writeFiles(root, { "picture.png": "\0feat", "chosen.png": "\0feat" });
+  writeFiles(root, { "picture.png": "\0feat", "chosen.png": "\0feat", "back.txt": "7\n8\nfeat\n" });
   git(root, "commit", "-qam", "feat");
   git(root, "checkout", "-q", "main");
   git(root, "mv", "moved.txt", "ours é.txt");
+  git(root, "rm", "-q", "back.txt");
   writeFiles(root, { "gone.txt": "3\n4\nmain\n", "chosen.txt": "5\n6\nmain\n" });
   writeFiles(root, { "picture.png": "\0main", "chosen.png": "\0main" });
   git(root, "commit", "-qam", "main");
@@ -194,8 +196,9 @@ it.each([
   writeFiles(root, mine);
   const before = await changesOf(root);
   expect(() => git(root, begin, "feat")).toThrow();
-  for (const name of ["chosen.txt", "chosen.png"])
+  for (const name of ["chosen.txt", "chosen.png", "back.txt"])
     expect(await resolveConflictWithSide(name, "theirs", root)).toEqual(ok);
+  await unstageFile("back.txt", root);
   expect(await leave(root)).toEqual(ok);
   expect(await changesOf(root)).toEqual(before);
   for (const [name, text] of Object.entries(mine))
@@ -215,8 +218,17 @@ it.each([
   ["Abort of a rebase", ["rebase", "feat"], abortRebase],
   ["Abort of a merge by an older git", ["merge", "feat"], abortMerge, "older"],
   ["Abort of a rebase by an older git", ["rebase", "feat"], abortRebase, "older"],
-])("%s keeps own lines in files that git had joined", async (way, begin, leave, age = "") => {
-  const names = ["plain é.txt", "staged.txt", "both.txt", "unstaged.txt", "moved.txt", "earlier.txt"];
+])("%s keeps own lines in files that were joined or resolved", async (way, begin, leave, age = "") => {
+  const sides = ["ours", "theirs"] as const;
+  const names = [
+    "plain é.txt",
+    "staged.txt",
+    "both.txt",
+    "unstaged.txt",
+    "moved.txt",
+    "earlier.txt",
+    ...sides,
+  ];
   const root = createTrustedRepository(workspace, `joined ${way}`, {
     "a.txt": "base\n",
     "gone.txt": "base\n",
@@ -242,12 +254,14 @@ it.each([
     name === "moved.txt" && !existsSync(path.join(root, name)) ? "new name.txt" : name;
   for (const name of ["both.txt", "deleted.txt", "moved.txt"].map(present))
     writeFiles(root, { "a.txt": "main\n", [name]: read(name).replace("9", "main") });
+  for (const name of sides) writeFiles(root, { [name]: read(name).replace(/5|feat/, "main") });
   commit("main");
   const old = names.map((name) => read(present(name)));
   expect(() => git(root, ...begin)).toThrow();
   if (age) rmSync(path.join(root, ".git/AUTO_MERGE"));
 
   git(root, "reset", "-q", "--", "unstaged.txt");
+  for (const side of sides) expect(await resolveConflictWithSide(side, side, root)).toEqual(ok);
   for (const name of names.map(present)) writeFiles(root, { [name]: `mine\n${read(name)}` });
   git(root, "add", "staged.txt");
   const isGone = !existsSync(path.join(root, "gone.txt")) && begin[0] !== "rebase";

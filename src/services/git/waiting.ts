@@ -94,18 +94,20 @@ async function readUnstaged(root?: string): Promise<{ unstaged: string[]; unmerg
 }
 export const listUnstaged = async (root?: string): Promise<string[]> => (await readUnstaged(root)).unstaged;
 
-/** Changed files that hold nothing of the user's own: they were deleted, or are as the other side has them. */
-export async function listWithoutOwnText(operation: GitOperation, root?: string): Promise<string[]> {
-  const unstaged = await listUnstaged(root);
-  // A rebase begins with none that are changed.
-  if (operation === "rebase") return unstaged;
-  const [deleted, differing] = await Promise.all([
+/** Changed files that hold nothing of the user's own: they were deleted, or are as the other side or `merged` has them. */
+export async function listWithoutOwnText(
+  operation: GitOperation,
+  merged: string,
+  root?: string,
+): Promise<string[]> {
+  const [unstaged, deleted, ...differing] = await Promise.all([
+    listUnstaged(root),
     listDeleted(root),
-    readDiff(`${BROUGHT[operation].to} --`, root),
+    ...[BROUGHT[operation].to, merged].map((commit) => readDiff(`${commit} --`, root)),
   ]);
-  const own = new Set(differing ?? unstaged);
-  for (const name of deleted) own.delete(name);
-  return unstaged.filter((name) => !own.has(name));
+  return unstaged.filter(
+    (name) => deleted.includes(name) || differing.some((names) => names && !names.includes(name)),
+  );
 }
 
 /** New files, which git doesn't know. */
@@ -123,13 +125,15 @@ export interface WaitingFiles {
   spared: string[];
   /** Changed by the operation without a conflict. What differs from `merged` there is the user's own. */
   joined: Set<string>;
+  /** In conflict until it was resolved. What differs from the index there was written later. */
+  resolved: Set<string>;
   /** The tree of all files as the operation has written them. */
   merged: string;
 }
 
 /** Files in conflict are in none of the first three lists. */
 export async function sortWaitingFiles(operation: GitOperation, root?: string): Promise<WaitingFiles> {
-  const [noted, { unstaged, unmerged }, staged, untracked, resolved] = await Promise.all([
+  const [noted, { unstaged, unmerged }, staged, untracked, undo] = await Promise.all([
     readDiff(`HEAD ${NOTED} --`, root),
     readUnstaged(root),
     listStagedAgainst("HEAD", root),
@@ -140,14 +144,16 @@ export async function sortWaitingFiles(operation: GitOperation, root?: string): 
   const brought = new Set(noted ?? (await readDiff(`HEAD ${merged} --`, root)));
   const rest = [...new Set([...unstaged, ...untracked])];
   // A conflict may well end with the user's own side.
-  const decided = (resolved ?? "").split("\0").map((entry) => entry.slice(entry.indexOf("\t") + 1));
+  const entries = (undo ?? "").split("\0").filter(Boolean);
+  const decided = new Set(entries.map((entry) => entry.slice(entry.indexOf("\t") + 1)));
   const known = new Set([...rest, ...staged, ...unmerged, ...decided]);
   return {
     leftOut: rest.filter((path) => brought.has(path) && !unmerged.has(path)),
     foreign: staged.filter((path) => !brought.has(path) && !unmerged.has(path)),
     putBack: [...brought].filter((path) => !known.has(path)),
-    spared: [...unmerged, ...decided].filter((path) => path && !brought.has(path)),
-    joined: new Set([...brought].filter((path) => !unmerged.has(path) && !decided.includes(path))),
+    spared: [...unmerged, ...decided].filter((path) => !brought.has(path)),
+    joined: new Set([...brought].filter((path) => !unmerged.has(path) && !decided.has(path))),
+    resolved: new Set([...decided].filter((path) => !unmerged.has(path))),
     merged,
   };
 }

@@ -22,6 +22,8 @@ import {
   abortRebase,
   continueOperation,
   continueRebase,
+  isInConflict,
+  markResolved,
   resolveConflictWithSide,
 } from "./conflicts.ts";
 import { discardAll, stageAll, stageFile, unstageAll, unstageFile } from "./staging.ts";
@@ -39,18 +41,23 @@ function createRandom(seed: number) {
   return <T>(list: readonly T[]) => list[Math.floor(next() * list.length)] as T;
 }
 
+const A = "1\n2\n3\na\n";
 const B = "1\n2\n3\nb\n";
 
 /** On main, in conflict with "feat" over a.txt; own.txt is nobody's but the user's. */
 function makeBranches(name: string): string {
   const root = createTrustedRepository(workspace, name, {
-    "a.txt": "base\n",
+    "a.txt": A,
     "b.txt": B,
     "gone.txt": "gone\n",
     "own.txt": "own\n",
   });
   git(root, "checkout", "-qb", "feat");
-  writeFiles(root, { "a.txt": "feat\n", "b.txt": B.replace("b", "feat"), "new é.txt": "new\n" });
+  writeFiles(root, {
+    "a.txt": A.replace("a", "feat"),
+    "b.txt": B.replace("b", "feat"),
+    "new é.txt": "new\n",
+  });
   git(root, "rm", "-q", "gone.txt");
   git(root, "add", "-A");
   git(root, "commit", "-qm", "One");
@@ -58,7 +65,7 @@ function makeBranches(name: string): string {
   git(root, "add", "-A");
   git(root, "commit", "-qm", "Two");
   git(root, "checkout", "-q", "main");
-  writeFiles(root, { "a.txt": "main\n", "main.txt": "main\n" });
+  writeFiles(root, { "a.txt": A.replace("a", "main"), "main.txt": "main\n" });
   git(root, "add", "-A");
   git(root, "commit", "-qm", "Main");
   return root;
@@ -88,6 +95,7 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     ...(kind !== "rebase" && { "own.txt": "mine\n" }),
   };
   writeFiles(root, own);
+  const read = (name: string) => readFileSync(path.join(root, name), "utf8");
   const state = () => [git(root, "rev-parse", "HEAD"), git(root, "status", "--porcelain", "--branch")];
   const before = state();
   expect(() => git(root, ...begin)).toThrow();
@@ -110,11 +118,15 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     stash: () => stashPush("", true, root),
     popStash: () => popStash(undefined, root),
     commitFiles: () => commitFiles("agent", ["own note.txt"], root),
-    resolve: async () => writeFiles(root, { "a.txt": `${steps.length}\n` }),
+    resolve: async () => {
+      const text = git(root, "show", "HEAD:a.txt").replace("2\n", `2\nown ${steps.length}\n`);
+      writeFiles(root, { "a.txt": text });
+      await markResolved("a.txt", root);
+    },
     // What git has joined itself needs no solution: the line is the user's.
     write: async () => {
       const line = `own ${steps.length}\n`;
-      writeFiles(root, { "b.txt": line + readFileSync(path.join(root, "b.txt"), "utf8") });
+      for (const name of ["a.txt", "b.txt"]) writeFiles(root, { [name]: line + read(name) });
       own["b.txt"] = line + (own["b.txt"] ?? B);
     },
     restore: async () => {
@@ -134,9 +146,14 @@ it.each(Array.from({ length: 12 }, (_, seed) => seed + 1))("seed %i", async (see
     expect((await getGitStatus(root)).operation, `${kind}: ${steps}`).toBe(kind);
     expect(git(root, "rev-parse", "HEAD"), `${kind}: ${steps}`).toBe(head);
   }
+  // A solution ends where it was staged: what stands in the file beyond that is later work.
+  const isResolved = !(await isInConflict("a.txt", root));
+  const solution = isResolved ? git(root, "show", ":a.txt") : read("a.txt");
+  const later = (read("a.txt").match(/^own.*\n/gm) ?? []).filter((line) => !solution.includes(line));
   expect(await abort(root), `${kind}: ${steps}`).toMatchObject({ ok: true });
-  for (const [name, text] of Object.entries(own))
-    expect(readFileSync(path.join(root, name), "utf8"), `${kind}: ${steps}`).toBe(text);
+  for (const [name, text] of Object.entries(own)) expect(read(name), `${kind}: ${steps}`).toBe(text);
+  for (const line of later) expect(read("a.txt"), `${kind}: ${steps}`).toContain(line);
+  if (later.length > 0) git(root, "checkout", "--", "a.txt");
   if (own["b.txt"]) git(root, "checkout", "--", "b.txt");
   expect(state(), `${kind}: ${steps}`).toEqual(before);
   expect(git(root, "stash", "list")).toBe("");

@@ -6,6 +6,19 @@ import { dropStash, popStash } from "./stashes.ts";
 import type { GitOperation } from "./statusParser.ts";
 import { getWaitingOperation } from "./waiting.ts";
 
+const TRIES = 5;
+
+/** Answers the stash's id. Where another program has written into a file meanwhile, all is stored anew. */
+async function store(script: string, root?: string): Promise<GitActionResult> {
+  for (let left = TRIES; ; left--) {
+    const { ok, output } = await runAction(script, root);
+    const id = /^[0-9a-f]{40,}$/m.exec(output)?.[0];
+    if (ok && id) return { ok, output: id };
+    if (id) await dropStash(id, root);
+    if (!id || left === 1) return { ok: false, output: output.replace(`${id}\n`, "") };
+  }
+}
+
 /** `names`: changed files that git knows, from the repository's top. */
 export async function keepOwnChanges(
   names: readonly string[],
@@ -17,7 +30,7 @@ export async function keepOwnChanges(
   const files = names.map((name) => topPath(name)).join(" ");
   const message = `Your changes beside a ${operation}`;
   // What is staged of a file isn't beside the operation: the changes begin there.
-  const stored = await runAction(
+  const stored = await store(
     `cd "$(git rev-parse --show-toplevel)" || exit 1
 index=$(git rev-parse --git-path tarnwick-own.index)
 trap 'rm -f "$index"' EXIT
@@ -30,11 +43,14 @@ trees=$(export GIT_INDEX_FILE="$index"
 tree=\${trees%%[!0-9a-f]*} &&
 base=$(commit "$tree" -p HEAD) && staged=$(commit "$tree" -p "$base") &&
 stash=$(commit "\${trees##*[!0-9a-f]}" -p "$base" -p "$staged") &&
-git stash store -m 'On (no branch): ${message}' "$stash" && echo "$stash" && git restore --worktree -- ${files}`,
+git stash store -m 'On (no branch): ${message}' "$stash" && echo "$stash" || exit 1
+# Unlike "restore" this refuses where a file was written since it was stored.
+GIT_INDEX_FILE="$index" git read-tree -m -u "\${trees##*[!0-9a-f]}" "$tree" || exit 1
+git update-index -q --refresh >/dev/null || :`,
     root,
   );
   if (!stored.ok) return stored;
-  const id = stored.output.trim().split("\n").at(-1) ?? "";
+  const id = stored.output;
   const result = await act();
   const isOver = (await getWaitingOperation(root)) === null;
   const back = await (isOver ? popStash(id, root) : putBack(id, files, root));

@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
@@ -414,4 +416,28 @@ it("goes through a rebase with changes beside it, conflict by conflict", async (
     "a.txt",
   ]);
   expect(git(root, "stash", "list")).toBe("");
+});
+
+it("loses nothing that another program writes while a merge is aborted", async () => {
+  const root = createTrustedRepository(workspace, "written meanwhile", { "a.txt": "base\n", "b.txt": NINE });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "a.txt": "feat\n", "b.txt": NINE.replace("1", "feat") });
+  git(root, "commit", "-qam", "feat");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  expect(() => git(root, "merge", "feat")).toThrow();
+  const script = "while i=$((i + 1)); do echo own $i | tee -a b.txt; sleep 0.03; done";
+  const writer = spawn("sh", ["-c", script], { cwd: root });
+  let written = "";
+  writer.stdout.on("data", (data) => {
+    written += data;
+  });
+  await once(writer.stdout, "data");
+  await abortMerge(root);
+  writer.kill();
+  await once(writer, "close");
+  const stashed = git(root, "stash", "list") && git(root, "show", "stash@{0}:b.txt");
+  const kept = `${readFileSync(path.join(root, "b.txt"), "utf8")}${stashed}`.split("\n");
+  expect(written.split("\n").filter((line) => !kept.includes(line))).toEqual([]);
 });

@@ -7,6 +7,8 @@ import type { GitOperation } from "./statusParser.ts";
 import { getWaitingOperation } from "./waiting.ts";
 
 const TRIES = 5;
+/** How much of git's own words stands below the news. */
+const MAX_SAID = 1500;
 
 /** Answers the stash's id. Where another program has written into a file meanwhile, all is stored anew. */
 async function store(script: string, root?: string): Promise<GitActionResult> {
@@ -56,9 +58,10 @@ git update-index -q --refresh >/dev/null || :`,
   const back = await (isOver ? popStash(id, root) : putBack(id, files, root));
   if (back.ok) return result;
   if (isOver && (await canAbortStash(root))) await abortStash(root);
+  // Below git's hints for the next conflict nobody would see it, and a long text is shown without its beginning.
   return {
     ok: false,
-    output: `${result.output}\nWhat you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.`,
+    output: `What you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.\n${result.output.slice(-MAX_SAID)}`,
   };
 }
 

@@ -370,7 +370,9 @@ it("keeps in a stash what doesn't fit after a rebase was aborted", async () => {
   git(root, "checkout", "-q", "task");
   expect(() => git(root, "rebase", "main")).toThrow();
   writeFiles(root, { "b.txt": "mine\n" });
-  expect(await abortRebase(root)).toMatchObject({ output: expect.stringContaining("kept under Stashes") });
+  expect(await abortRebase(root)).toMatchObject({
+    output: expect.stringMatching(/^What you have changed .* kept under Stashes/),
+  });
   expect(git(root, "status", "--short")).toBe("");
   expect(git(root, "branch", "--show-current")).toBe("task\n");
   expect(git(root, "show", "stash@{0}:b.txt")).toBe("mine\n");

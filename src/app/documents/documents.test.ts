@@ -211,6 +211,34 @@ it("takes theirs when the user goes back to what was there before both", async (
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
+it("keeps what the user takes back while a question about it stands, and knows the file after Take Theirs", async () => {
+  writeFileSync(at("asked.txt"), "one\n\nten\n");
+  const document = await open("asked.txt");
+  const { model } = document;
+  type(document, "own ");
+  const theirs = "one theirs\n\nten\n";
+  writeFileSync(at("asked.txt"), theirs);
+  await document.checkDisk();
+  type(document, "more ", 3);
+  const own = document.text;
+  expect(document.state.onDisk).toBe("changed");
+  for (let step = 0; step < 2; step++) await model.undo();
+  await document.checkDisk();
+  expect([document.text, document.state.onDisk]).toEqual([theirs, "as-known"]);
+  await model.undo();
+  await document.save();
+  expect([document.text, read("asked.txt"), document.state.onDisk]).toEqual([own, theirs, "changed"]);
+
+  await document.reload();
+  await model.undo();
+  await model.redo();
+  await expect.poll(() => document.state).toMatchObject({ onDisk: "as-known", dirty: false });
+  writeFileSync(at("asked.txt"), "one\n\nten\n");
+  type(document, "below ", 3);
+  await document.save();
+  expect(read("asked.txt")).toBe("one\n\nbelow ten\n");
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

@@ -25,9 +25,13 @@ export class OthersSteps {
 
   /**
    * `onGone` hears from which text of the file the model's comes when it lacks what others have written, and `onBack` that
-   * it is there again.
+   * it is there again. `isAll`: as the user took it, it was the whole text.
    */
-  constructor(model: editor.ITextModel, onGone: (from: FileText) => void, onBack: () => void) {
+  constructor(
+    model: editor.ITextModel,
+    onGone: (from: FileText) => void,
+    onBack: (from: FileText, isAll: boolean) => void,
+  ) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
     let last = this.#ground.after;
@@ -55,7 +59,9 @@ export class OthersSteps {
       const version = model.getAlternativeVersionId();
       const theirs = this.#steps.find(({ before, isChosen }) => before === version && !isChosen);
       while (theirs && model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
-      if (theirs) onBack();
+      const chosen = this.#steps.find(({ after, isChosen }) => after === version && isChosen);
+      if (chosen) onBack(chosen.from, true);
+      else if (theirs) onBack(theirs.from, false);
       return redone;
     };
   }

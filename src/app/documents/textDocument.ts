@@ -108,7 +108,11 @@ export class TextDocument {
       if (from.turn < this.#saved.turn) this.#saved = from;
       this.#written = undefined;
     };
-    this.#others = new OthersSteps(model, lackOthers, () => void this.checkDisk());
+    const haveOthers = (from: FileText, isAll: boolean) => {
+      if (isAll && this.#saved === from) this.#saved = newFileText(this.text);
+      void this.checkDisk();
+    };
+    this.#others = new OthersSteps(model, lackOthers, haveOthers);
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
@@ -153,7 +157,12 @@ export class TextDocument {
       else if (this.#joinApart(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-      else if (!this.isHeld) this.#take(disk);
+      else if (!this.isHeld) {
+        // Whoever goes back before a question is answered may still want what it was about: one step leads there.
+        const isChosen = this.state.onDisk === "changed" && this.model.canRedo();
+        while (isChosen && this.model.canRedo()) void this.model.redo();
+        this.#take(disk, { isChosen });
+      }
     });
   }
 

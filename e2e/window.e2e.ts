@@ -85,8 +85,17 @@ it("loads a page to its end that Escape has broken off", async () => {
   await browser.send("Page.enable");
   await page.evaluate(() => document.querySelector(".aw")?.setAttribute("data-former", ""));
   // Before the page has a script that could keep the key away, it does this.
-  browser.once("Page.frameNavigated", () => browser.send("Page.stopLoading"));
+  const stopLoading = () =>
+    browser.send("Page.stopLoading").then(
+      () => true,
+      () => false,
+    );
+  const hasStopped = new Promise<void>((resolve) => {
+    // In the very moment in which a page takes the place of another, nobody can stop it.
+    browser.once("Page.frameNavigated", () => resolve(expect.poll(stopLoading, { interval: 5 }).toBe(true)));
+  });
   await runCommand(page, "reload window");
+  await hasStopped;
   await page.waitForSelector(".aw:not([data-former])");
 });
 

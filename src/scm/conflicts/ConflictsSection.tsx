@@ -74,7 +74,8 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   );
   const [sides] = useRepositoryList(repository, revision, readSides);
   const giveUp = async (waiting: GitOperation) => {
-    if (await ask(`Abort the ${waiting}? ${LOST}`, "Abort"))
+    const made = waiting === "merge" ? "" : "The commits that it has made go, with all that is in them. ";
+    if (await ask(`Abort the ${waiting}? ${made}${LOST}`, "Abort"))
       await repository.run(() => abort(waiting, repository.root));
   };
   const leaveOut = async (waiting: Exclude<GitOperation, "merge">) => {

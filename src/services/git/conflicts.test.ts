@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
@@ -71,6 +71,22 @@ it.each([
   expect(git(root, "log", "-1", "--format=%B").replace("[PATCH] ", "").trim()).toBe(last);
   expect(git(root, "status", "--short")).toBe(" M c.txt\n?? own.txt\n");
   expect(readFileSync(joined, "utf8")).toBe(`mine\n1\n2\n3\n${name === "continued" ? "task" : "4"}\n`);
+});
+
+it("begins again with a commit that was refused, instead of leaving it out", async () => {
+  const root = makeBranches("refused");
+  expect(() => git(root, "cherry-pick", "main..task")).toThrow();
+  writeFiles(root, { "a.txt": "both\n", "b.txt": "mine\n" });
+  await markResolved("a.txt", root);
+  for (let attempt = 0; attempt < 2; attempt++)
+    expect(await continueOperation("cherry-pick", root)).toMatchObject({ ok: false });
+  rmSync(path.join(root, "b.txt"));
+  expect(await continueOperation("cherry-pick", root)).toEqual(ok);
+  expect(git(root, "log", "-2", "--format=%s")).toBe("#43 Next\n#42 Fix login\n");
+  expect([git(root, "status", "--short"), existsSync(path.join(root, ".git/sequencer"))]).toEqual([
+    "",
+    false,
+  ]);
 });
 
 it("joins the messages of squashed commits without git's words around them", async () => {

@@ -272,10 +272,24 @@ export const abortOperation = (operation: PickOperation, root?: string): Promise
 /** Goes on without the commit that is being applied, or of which nothing is left. */
 export const skipOperation = (operation: PickOperation | "rebase", root?: string): Promise<GitActionResult> =>
   leave(operation, "--skip", root);
-/** Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. */
+/**
+ * Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. One that it
+ * refuses to begin with, as where the user's own changes are in the way, it takes for done the next time. So that is noted,
+ * and the commit put on the list once more.
+ */
 export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   continueWith(
-    `if git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; then git commit 2>&1 || exit 1; fi
-[ ! -e "$(git rev-parse --git-path sequencer/todo)" ] || git ${operation} --continue 2>&1`,
+    `steps=$(git rev-parse --git-path sequencer)
+isBegun() { git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; }
+if isBegun; then git commit 2>&1 || exit 1
+elif [ "$(cat "$steps/refused" 2>/dev/null)" = "$(git rev-parse HEAD)" ]; then
+  { head -n 1 "$steps/todo"; cat "$steps/todo"; } >"$steps/todo.new" && mv "$steps/todo.new" "$steps/todo"
+fi
+rm -f "$steps/refused"
+[ ! -e "$steps/todo" ] || git ${operation} --continue 2>&1 || {
+  code=$?
+  [ ! -e "$steps/todo" ] || isBegun || git rev-parse HEAD >"$steps/refused"
+  exit $code
+}`,
     root,
   );

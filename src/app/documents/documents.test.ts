@@ -239,6 +239,24 @@ it("keeps what the user takes back while a question about it stands, and knows t
   expect(read("asked.txt")).toBe("one\n\nbelow ten\n");
 });
 
+it("waits with others' changes while what met them can be redone", async () => {
+  writeFileSync(at("waits.txt"), "one\n\nten\n");
+  const document = await open("waits.txt");
+  type(document, "more ", 3);
+  type(document, "own ");
+  const own = document.text;
+  writeFileSync(at("waits.txt"), "one theirs\n\nten\n");
+  await document.save();
+  await document.model.undo();
+  await document.save();
+  await document.model.redo();
+  expect([document.text, document.state.onDisk]).toEqual([own, "changed"]);
+  await document.model.undo();
+  type(document, "once ", 3);
+  await document.save();
+  expect(read("waits.txt")).toBe("one theirs\n\nonce more ten\n");
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

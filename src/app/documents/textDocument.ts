@@ -336,8 +336,9 @@ export class TextDocument {
 
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
-    // To join them would end what can be redone.
-    if (disk === null || !this.state.dirty || this.isHeld || this.#others.arePassed) return false;
+    if (disk === null || !this.state.dirty || this.isHeld) return false;
+    // Whoever has gone back from such a place may come again: to join them would end what can be redone.
+    if (this.#others.arePassed || (this.state.onDisk === "changed" && this.model.canRedo())) return false;
     const text = joinApart(this.#saved.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;

@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
+import { groupsOfSession } from "../../system/processes.ts";
 import { endGroup, hasLeftBehind } from "./processGroups.ts";
 import { runShell } from "./shell.ts";
 
@@ -33,4 +34,12 @@ test("a program that a command has left behind is known, and ended when asked", 
   endGroup(command.group);
   await expect.poll(() => isRunning(started)).toBe(false);
   expect(hasLeftBehind(command.group)).toBe(false);
+});
+
+test("whoever has got the number of an ended command keeps what runs beside it", async () => {
+  const other = runShell("sleep 604 & echo $!; wait", { cwd: "/" });
+  onTestFinished(other.end);
+  const [started] = await once(other.stdout, "data");
+  expect(groupsOfSession(Number(String(started)))).toEqual([]);
+  expect(groupsOfSession(other.group)).toEqual([other.group]);
 });

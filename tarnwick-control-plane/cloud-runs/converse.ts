@@ -163,7 +163,7 @@ async function turnOptions(
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
     hasSecrets &&
-      "The values of credentials are shown to you as ••••. Your commands have the true ones in their environment; never write •••• into a file in their place.",
+      "The values of credentials are shown to you as ••••. Your commands have the true ones in their environment or files; never write •••• into a file in their place.",
     test_command && `Prove that your change works with \`${test_command}\`${where}.`,
     start_command && `\`${start_command}\`${where} starts the project.`,
     ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),

@@ -101,6 +101,14 @@ test("work with a value that is no secret waits until its user has said so", asy
   expect(await fileOf(project.folder, await read(id), "region.txt")).toBe("us-east-1");
 });
 
+/** All that its agent has seen. */
+function historyOf(id: string): string {
+  const dataFolder = cloud.services.settings.dataFolder ?? "";
+  const sessions = path.join(dataFolder, "agent-runs", id, "home/.tarnwick/agent/sessions");
+  const [session = ""] = readdirSync(sessions);
+  return readFileSync(path.join(sessions, session, "history.jsonl"), "utf8");
+}
+
 test("an agent sees its project whole, and no credential beyond that", async () => {
   const project = await makeProject();
   await commitFiles(project.folder, "main", { "compose.yml": "image: postgres\n" }, "main");
@@ -110,14 +118,23 @@ test("an agent sees its project whole, and no credential beyond that", async () 
     await ada.json(`/v1/environments/${environment_id}/secrets`, { name, value }, "PUT");
   const id = await launch(project.url, "run `echo $KEY; cat compose.yml`", { environment_id });
   await watch(id);
-  const sessions = path.join(
-    cloud.services.settings.dataFolder ?? "",
-    "agent-runs",
-    id,
-    "home/.tarnwick/agent/sessions",
-  );
-  const [session = ""] = readdirSync(sessions);
-  const history = readFileSync(path.join(sessions, session, "history.jsonl"), "utf8");
+  const history = historyOf(id);
   expect(history).toContain("••••\\nimage: postgres");
+  expect(history).not.toContain("top-secret-value");
+});
+
+test("an agent doesn't see a credential for the setup where that has left it", async () => {
+  const project = await makeProject();
+  const setup_commands = ["echo //npm.example.org/:_authToken=$NPM_TOKEN > ~/.npmrc"];
+  const spec = { repos: [{ url: project.url }], setup_commands };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Left", spec });
+  const secret = { name: "NPM_TOKEN", value: "top-secret-value", build_only: true };
+  await ada.json(`/v1/environments/${environment_id}/secrets`, secret, "PUT");
+  const id = await launch(project.url, "run `cat ~/.npmrc`", { environment_id });
+  await watch(id);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `base64 ~/.npmrc; cat ~/.npmrc`" });
+  await watch(id);
+  const history = historyOf(id);
+  expect(history).toContain("_authToken=••••");
   expect(history).not.toContain("top-secret-value");
 });

@@ -7,6 +7,7 @@ import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
 import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
+import { findLeftBySetup } from "../workplace/leaks.ts";
 import { githubTokenIn } from "../workplace/secrets.ts";
 import {
   beginRepository,
@@ -126,6 +127,7 @@ export async function prepareFiles(
     isPrepared: true,
     others: await readOthers(where, [...notPushed]),
     setupFailures,
+    leftBySetup: await findLeftBySetup(sandbox, site.secrets, signal),
     branch,
     earlier,
     ground,

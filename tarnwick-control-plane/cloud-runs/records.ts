@@ -150,6 +150,8 @@ export interface Progress {
   isPrepared?: boolean;
   /** What the agent should know of setup commands that failed. */
   setupFailures?: string[];
+  /** Names of credentials for the setup that its files hold. */
+  leftBySetup?: string[];
   /** What its changes are measured against. */
   base?: { commit: string; branch: string };
   /** Which of the agent's commits others have, and what the setup has left. */

@@ -136,7 +136,8 @@ export async function workOnRun(
         return base && ground ? readChanges(git, ground, base) : null;
       });
     let asked: string[] = [];
-    const known = desk.run().progress.base?.commit ?? EMPTY_TREE;
+    const { base, leftBySetup = [] } = desk.run().progress;
+    const known = { commit: base?.commit ?? EMPTY_TREE, leftBySetup };
     const hidden = await formsToHide(folder, desk.secrets, known, signal);
     for (let isDone = false; ; isDone = true) {
       desk.progress({ conflicts });

@@ -1,6 +1,7 @@
 /** Credentials in what is about to be pushed: programs that got them write them into files. */
 import { writtenForms } from "../../tarnwick-orchestrator/secretForms.ts";
 import { git } from "../hosted-git/git.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { searchOddTexts } from "./oddTexts.ts";
 import type { RunSecret } from "./secrets.ts";
@@ -53,16 +54,43 @@ async function withoutKnown(ask: Ask, forms: readonly string[], commits: readonl
 }
 
 /**
- * What an agent isn't shown of the credentials that its commands get. What the project itself shows stays: the agent has
- * to read and change it. Those for the setup never come to where the agent is, not even for this.
+ * Which credentials for the setup stand in files that it has made, such as an ".npmrc": an agent can read them there. To be
+ * asked while the sandbox has them anyway.
+ */
+export async function findLeftBySetup(
+  { run, home, work, tmp }: Sandbox,
+  secrets: readonly RunSecret[],
+  signal: AbortSignal,
+): Promise<string[]> {
+  const isLeft = async (secret: RunSecret) => {
+    const forms = formsOf([secret]);
+    if (!secret.buildOnly || forms.length === 0) return false;
+    const { code } = await run("grep", ["-rqsFf", "-", "--", home, work, tmp], {
+      signal,
+      onStart(write) {
+        write(`${forms.join("\n")}\n`);
+        write(null);
+      },
+    });
+    // What couldn't be looked at may hold it.
+    return code !== 1;
+  };
+  const left = await Promise.all(secrets.map(isLeft));
+  return secrets.filter((_, index) => left[index]).map(({ name }) => name);
+}
+
+/**
+ * What an agent isn't shown of the credentials that it can come by. What the project itself shows stays: the agent has to
+ * read and change it. Those for the setup never come to where the agent is, not even for this, unless the setup itself has
+ * left them there.
  */
 export async function formsToHide(
   runFolder: string,
   secrets: readonly RunSecret[],
-  commit: string,
+  { commit, leftBySetup }: { commit: string; leftBySetup: readonly string[] },
   signal: AbortSignal,
 ): Promise<string[]> {
-  const forms = formsOf(secrets.filter(({ buildOnly }) => !buildOnly));
+  const forms = formsOf(secrets.filter(({ name, buildOnly }) => !buildOnly || leftBySetup.includes(name)));
   if (forms.length === 0) return [];
   return withoutKnown(reading(runFolder, signal), forms, [commit]).catch(() => {
     signal.throwIfAborted();

@@ -1,31 +1,15 @@
-/** The order in which the steps of a text are taken back. */
-import type { editor, ISelection, Uri } from "monaco-editor";
-
-interface Change {
-  oldPosition: number;
-  oldText: string;
-  newPosition: number;
-  newText: string;
-}
-interface StepData {
-  beforeVersionId: number;
-  afterVersionId: number;
-  /** Where the cursors go when it is taken back. */
-  beforeCursorState: ISelection[] | null;
-  afterCursorState: ISelection[] | null;
-  /** From the top of the text downwards. */
-  changes: Change[];
-}
-interface Step {
-  /** Packed while the step is closed. A step that concerns several texts has none. */
-  _data?: unknown;
-  open(): void;
-  close(): void;
-}
-/** The widget's types leave out the history of a text. */
-interface WithHistory extends editor.ITextModel {
-  _undoRedoService: { getElements(uri: Uri): { past: Step[] } };
-}
+/** The order in which the steps of a text are taken back and done again. */
+import type { editor } from "monaco-editor";
+import {
+  dataOf,
+  historyOf,
+  inverseOf,
+  isChange,
+  overwriteVersion,
+  type Step,
+  type StepData,
+  swap,
+} from "./undoHistory.ts";
 
 /** The versions of a text on both sides of one of its steps. */
 export interface StepPlace {
@@ -39,62 +23,8 @@ export function followStep<Place extends StepPlace>(model: editor.ITextModel, pl
   followed.set(model, (followed.get(model) ?? new Set()).add(place));
   return place;
 }
-export const leaveStep = (model: editor.ITextModel, place: StepPlace) => followed.get(model)?.delete(place);
 
-const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
-const growth = (changes: readonly Change[]) =>
-  sum(changes.map(({ oldText, newText }) => newText.length - oldText.length));
-const lineCount = (text: string) => text.split("\n").length;
-const lineGrowth = (changes: readonly Change[]) =>
-  sum(changes.map(({ oldText, newText }) => lineCount(newText) - lineCount(oldText)));
-
-function dataOf(step: Step): StepData | undefined {
-  step.open();
-  return step._data as StepData | undefined;
-}
-
-/** Makes `later` the earlier one of two steps. Answers false where they touch, as then it builds on the other. */
-function swap(earlier: StepData, later: StepData): boolean {
-  const [start, end] = [earlier.beforeVersionId, later.afterVersionId];
-  // Some steps only move the cursor.
-  if (earlier.afterVersionId === start) Object.assign(earlier, { beforeVersionId: end, afterVersionId: end });
-  if (later.beforeVersionId === end) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
-  if (earlier.beforeVersionId !== start || later.afterVersionId !== end) return true;
-  // Both tell where they are in the text between them.
-  const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length < other.oldPosition;
-  const isBelow = (one: Change, other: Change) => other.oldPosition + other.oldText.length < one.newPosition;
-  const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
-  if (!earlier.changes.every(isApart)) return false;
-
-  const aboveEarlier = earlier.changes.map((one) => later.changes.filter((other) => isBelow(one, other)));
-  const shifts = later.changes.map((other) => growth(earlier.changes.filter((one) => isAbove(one, other))));
-  for (const [index, change] of earlier.changes.entries()) {
-    const shift = growth(aboveEarlier[index] ?? []);
-    change.oldPosition += shift;
-    change.newPosition += shift;
-  }
-  for (const [index, change] of later.changes.entries()) {
-    change.oldPosition -= shifts[index] ?? 0;
-    change.newPosition -= shifts[index] ?? 0;
-  }
-  const lines = lineGrowth(aboveEarlier[0] ?? []);
-  const moved = (selections: ISelection[] | null) =>
-    selections?.map((selection) => ({
-      ...selection,
-      selectionStartLineNumber: selection.selectionStartLineNumber + lines,
-      positionLineNumber: selection.positionLineNumber + lines,
-    })) ?? null;
-  earlier.beforeCursorState = moved(earlier.beforeCursorState);
-  earlier.afterCursorState = moved(earlier.afterCursorState);
-
-  const { beforeVersionId, afterVersionId } = earlier;
-  Object.assign(earlier, { beforeVersionId: later.beforeVersionId, afterVersionId: later.afterVersionId });
-  Object.assign(later, { beforeVersionId, afterVersionId });
-  return true;
-}
-
-const historyOf = (model: editor.ITextModel) =>
-  (model as WithHistory)._undoRedoService.getElements(model.uri).past;
+const pastOf = (model: editor.ITextModel) => historyOf(model)._past.map(({ actual }) => actual);
 
 /** Moves a step up to the first one that it touches or may not pass. Answers what it is then. */
 function moveStep(
@@ -103,7 +33,7 @@ function moveStep(
   by: -1 | 1,
   mayPass = (_other: StepData) => true,
 ): StepData {
-  const past = historyOf(model);
+  const past = pastOf(model);
   const moved = dataOf(past[from] as Step) as StepData;
   const before = new Map([[moved.beforeVersionId, moved]]);
   const after = new Map([[moved.afterVersionId, moved]]);
@@ -113,7 +43,7 @@ function moveStep(
     if (!other || !mayPass(other)) break;
     const { beforeVersionId, afterVersionId } = other;
     if (!(by < 0 ? swap(other, moved) : swap(moved, other))) break;
-    if (beforeVersionId !== afterVersionId) {
+    if (isChange(other)) {
       before.set(beforeVersionId, other);
       after.set(afterVersionId, other);
     }
@@ -138,17 +68,80 @@ function moveStep(
 /** Lets the last step come before those since `version`, down to the first one that it touches. */
 export function putBeforeSteps(model: editor.ITextModel, version: number): StepPlace {
   const isSince = ({ afterVersionId }: StepData) => afterVersionId > version;
-  const moved = moveStep(model, historyOf(model).length - 1, -1, isSince);
+  const moved = moveStep(model, pastOf(model).length - 1, -1, isSince);
   return { before: moved.beforeVersionId, after: moved.afterVersionId };
 }
 
 /** Makes a step the last one. Answers false where a later one builds on it. */
 export function putAfterSteps(model: editor.ITextModel, { after }: StepPlace): boolean {
-  const past = historyOf(model);
+  const past = pastOf(model);
   const from = past.findLastIndex((step) => {
     const data = dataOf(step);
-    return data?.afterVersionId === after && data.beforeVersionId !== after;
+    return data?.afterVersionId === after && isChange(data);
   });
   for (const step of past.slice(Math.max(0, from))) step.close();
   return from >= 0 && moveStep(model, from, 1).afterVersionId === model.getAlternativeVersionId();
+}
+
+/** Whether it is this step that would be done again. */
+export function isNextStep(model: editor.ITextModel, { after }: StepPlace): boolean {
+  for (const { actual: step } of historyOf(model)._future.toReversed()) {
+    const data = dataOf(step);
+    step.close();
+    if (!data || isChange(data)) return data?.afterVersionId === after;
+  }
+  return false;
+}
+
+/**
+ * `change` makes a step, after which all that could be done again still can. Where that is about the same words, it brings
+ * back the text without the new step: answers the place at which it does so.
+ */
+export function keepNextSteps(model: editor.ITextModel, change: () => void): StepPlace | null {
+  const next = historyOf(model)._future;
+  change();
+  const history = historyOf(model);
+  const made = history._past.at(-1)?.actual;
+  if (!made || next.length === 0 || history._future === next) return null;
+
+  // They go on from the text without the new step. What leads back there comes as late as it can, and not at all if it is last.
+  let back: StepData | null = inverseOf(made);
+  let version = back.afterVersionId;
+  let replacing: StepData | null = null;
+  const before = new Map<number, StepData>();
+  const after = new Map<number, StepData>();
+  for (const { actual: step } of next.toReversed()) {
+    let data = dataOf(step);
+    if (!data) return null;
+    const places = [data.beforeVersionId, data.afterVersionId] as const;
+    data.beforeVersionId = version;
+    if (places[0] !== places[1]) version++;
+    data.afterVersionId = version;
+    if (back && !swap(back, data)) {
+      back.append(model, data.changes, data.afterEOL, version, data.afterCursorState);
+      data = replacing = Object.assign(back, { beforeCursorState: data.beforeCursorState });
+      back = null;
+      step._data = data;
+    }
+    step.close();
+    if (!isChange(data)) continue;
+    before.set(places[0], data);
+    after.set(places[1], data);
+  }
+  history._future = next;
+  // The next change needs a version of its own.
+  overwriteVersion(model, version);
+  for (const place of followed.get(model) ?? []) {
+    const isState = Number.isNaN(place.before);
+    const step = after.get(place.after);
+    if (isState && step && replacing && step.afterVersionId >= replacing.afterVersionId)
+      place.after = Number.NaN;
+    else {
+      place.before = before.get(place.before)?.beforeVersionId ?? place.before;
+      place.after = step?.afterVersionId ?? place.after;
+    }
+  }
+  return (
+    replacing && followStep(model, { before: replacing.beforeVersionId, after: replacing.afterVersionId })
+  );
 }

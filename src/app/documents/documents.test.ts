@@ -211,26 +211,29 @@ it("takes theirs when the user goes back to what was there before both", async (
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
-it("keeps what the user takes back while a question about it stands, and knows the file after Take Theirs", async () => {
+it("brings back what the user has taken back, also where others have written meanwhile", async () => {
   writeFileSync(at("asked.txt"), "one\n\nten\n");
   const document = await open("asked.txt");
   const { model } = document;
   type(document, "own ");
-  const theirs = "one theirs\n\nten\n";
+  const theirs = "uno\n\nten\n";
   writeFileSync(at("asked.txt"), theirs);
   await document.checkDisk();
   type(document, "more ", 3);
   const own = document.text;
-  expect(document.state.onDisk).toBe("changed");
-  for (let step = 0; step < 2; step++) await model.undo();
-  await document.checkDisk();
-  expect([document.text, document.state.onDisk]).toEqual([theirs, "as-known"]);
-  await model.undo();
-  await document.save();
-  expect([document.text, read("asked.txt"), document.state.onDisk]).toEqual([own, theirs, "changed"]);
+  const seen = () => [document.text, read("asked.txt"), document.state.onDisk];
+  expect(seen()).toEqual([own, theirs, "changed"]);
+  for (let round = 0; round < 2; round++) {
+    for (let step = 0; step < 2; step++) await model.undo();
+    await expect.poll(seen).toEqual([theirs, theirs, "as-known"]);
+    for (let step = 0; step < 2; step++) await model.redo();
+    await document.save();
+    expect(seen()).toEqual([own, theirs, "changed"]);
+  }
 
   await document.reload();
   await model.undo();
+  expect(document.text).toBe(own);
   await model.redo();
   await expect.poll(() => document.state).toMatchObject({ onDisk: "as-known", dirty: false });
   writeFileSync(at("asked.txt"), "one\n\nten\n");
@@ -239,22 +242,63 @@ it("keeps what the user takes back while a question about it stands, and knows t
   expect(read("asked.txt")).toBe("one\n\nbelow ten\n");
 });
 
-it("waits with others' changes while what met them can be redone", async () => {
-  writeFileSync(at("waits.txt"), "one\n\nten\n");
-  const document = await open("waits.txt");
-  type(document, "more ", 3);
-  type(document, "own ");
-  const own = document.text;
-  writeFileSync(at("waits.txt"), "one theirs\n\nten\n");
-  await document.save();
-  await document.model.undo();
-  await document.save();
-  await document.model.redo();
-  expect([document.text, document.state.onDisk]).toEqual([own, "changed"]);
-  await document.model.undo();
-  type(document, "once ", 3);
-  await document.save();
-  expect(read("waits.txt")).toBe("one theirs\n\nonce more ten\n");
+it("loses no typed word, however one goes back and forth and answers while others write", async () => {
+  let seed = 5;
+  const random = (below: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+  const actions = ["write", "type", "type", "undo", "redo", "answer", "rest"];
+  for (let trial = 0; trial < 20; trial++) {
+    const name = `words${trial}.txt`;
+    writeFileSync(at(name), Array.from({ length: 12 }, (_, line) => `${line}\n`).join(""));
+    const document = await open(name);
+    const { model } = document;
+    let words: string[] = [];
+    const log: string[] = [];
+    for (let round = 0; round < 40; round++) {
+      const action = actions[random(actions.length)];
+      const [line, kind] = [random(model.getLineCount()), random(3)];
+      log.push(`${action} ${line} ${kind}`);
+      if (action === "write") {
+        const disk = read(name);
+        const lines = disk.split("\n");
+        if (kind === 0) lines[random(lines.length)] += ` theirs${round}`;
+        else lines.splice(random(lines.length - 1), kind - 1, `theirs${round}`);
+        const next = lines.join("\n");
+        writeFileSync(at(name), next);
+        // What was in the file is theirs to delete.
+        words = words.filter((word) => !disk.includes(word) || next.includes(word));
+      } else if (action === "type") {
+        // What was taken back before goes with a new step.
+        words = [...words.filter((word) => document.text.includes(word)), `<${round}>`];
+        type(document, `<${round}>${kind ? "" : "\n"}`, line + 1);
+      } else if (action === "undo") await model.undo();
+      else if (action === "redo") await model.redo();
+      else if (action === "answer" && document.state.onDisk === "changed") {
+        if (kind === 0) await document.reload();
+        else if (kind === 1) await document.save({ overwrite: true });
+        else await document.join().catch(() => {});
+      }
+      if (random(2)) await document.save();
+      if (random(3) === 0) await document.checkDisk();
+    }
+    const texts = [document.text];
+    while (model.canRedo()) {
+      await model.redo();
+      texts.push(document.text);
+    }
+    const end = document.text;
+    // Nothing is left to take back where only others have written.
+    for (let step = 0; step < 80; step++) {
+      await model.undo();
+      texts.push(document.text);
+    }
+    const lost = words.filter((word) => !texts.some((text) => text.includes(word)));
+    expect(lost, log.join("; ")).toEqual([]);
+    while (model.canRedo()) await model.redo();
+    expect(document.text, log.join("; ")).toBe(end);
+  }
 });
 
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
@@ -369,6 +413,8 @@ it("takes back what the user has done, and nothing that others have written, unl
   // What they have made of the user's own words goes and comes with these.
   const { text: start } = document;
   for (const theirs of ["our line\n", "", "\nelsewhere "]) {
+    // Whoever takes back what they have deleted is of one mind with them.
+    const isAsked = theirs !== "";
     type(document, "own line\n", 3);
     await document.save();
     const [above = "", below = ""] = read("steps.txt").split("own line\n");
@@ -381,8 +427,9 @@ it("takes back what the user has done, and nothing that others have written, unl
       await model.undo();
       await document.save();
     }
-    expect([document.text, read("steps.txt")]).toEqual([start, end.replace("more\n", "")]);
-    expect(document.state.onDisk).toBe("changed");
+    const disk = end.replace("more\n", "");
+    expect([document.text, read("steps.txt")]).toEqual([isAsked ? start : disk, disk]);
+    expect(document.state.onDisk).toBe(isAsked ? "changed" : "as-known");
     for (let step = 0; step < 2; step++) {
       await model.redo();
       await document.save();

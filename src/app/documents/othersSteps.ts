@@ -1,6 +1,6 @@
 /** What others have written into a file stands among the steps of its text, but isn't the user's to take back. */
 import type { editor } from "monaco-editor";
-import { followStep, leaveStep, putBeforeSteps, type StepPlace } from "../codeEditor/undoOrder.ts";
+import { followStep, keepNextSteps, putBeforeSteps, type StepPlace } from "../codeEditor/undoOrder.ts";
 
 /** A text that the file has had. Each has a higher turn than those before it. */
 export interface FileText {
@@ -10,18 +10,22 @@ export interface FileText {
 let turn = 0;
 export const newFileText = (text: string): FileText => ({ text, turn: turn++ });
 
-/** One or more steps, with what was in the file before them. */
+/** One or more steps, with what was in the file before others wrote. */
 interface OthersStep extends StepPlace {
   from: FileText;
-  /** The user took it over his own text, and may think better of it. */
-  isChosen: boolean;
+  /**
+   * - `writes`: what others have written comes with it.
+   * - `chosen`: likewise, but the user took it over his own text, and may think better of it.
+   * - `replaces`: it is the user's, and stands in place of what others have written.
+   */
+  kind: "writes" | "chosen" | "replaces";
 }
 
 export class OthersSteps {
   readonly #model: editor.ITextModel;
   /** Down there, the user has done nothing. */
   readonly #ground: StepPlace;
-  #steps: OthersStep[] = [];
+  readonly #steps: OthersStep[] = [];
 
   /**
    * `onGone` hears from which text of the file the model's comes when it lacks what others have written, and `onBack` that
@@ -34,66 +38,65 @@ export class OthersSteps {
   ) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
-    let last = this.#ground.after;
-    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      // Steps that were taken back can't be done again once there is a new one.
-      if (!isUndoing && !isRedoing) this.#dropAfter(last);
-      last = model.getAlternativeVersionId();
-    });
     const undo = model.undo.bind(model);
     // Whatever takes a step back comes here: keys, menus, and changes that concern several files.
     model.undo = () => {
       const version = model.getAlternativeVersionId();
       if (version === this.#ground.after) return;
-      const theirs = this.#steps.find(({ after }) => after === version);
+      const step = this.#steps.find(({ after }) => after === version);
       const undone = undo();
-      if (!theirs) return undone;
-      while (model.getAlternativeVersionId() !== theirs.before && model.canUndo()) void undo();
-      onGone(theirs.from);
-      return theirs.isChosen ? undone : model.undo();
+      if (!step) return undone;
+      while (model.getAlternativeVersionId() !== step.before && model.canUndo()) void undo();
+      if (step.kind === "replaces") onBack(step.from, false);
+      else onGone(step.from);
+      return step.kind === "writes" ? model.undo() : undone;
     };
     const redo = model.redo.bind(model);
-    // They come back with the user's step that they build on: to take them from the file anew would end what can be redone.
+    // What others have written comes back with the user's step that it builds on.
     model.redo = () => {
       const redone = redo();
       const version = model.getAlternativeVersionId();
-      const theirs = this.#steps.find(({ before, isChosen }) => before === version && !isChosen);
+      for (const { kind, after, from } of this.#steps) {
+        if (after !== version || kind === "writes") continue;
+        if (kind === "chosen") onBack(from, true);
+        else onGone(from);
+      }
+      const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
       while (theirs && model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
-      const chosen = this.#steps.find(({ after, isChosen }) => after === version && isChosen);
-      if (chosen) onBack(chosen.from, true);
-      else if (theirs) onBack(theirs.from, false);
+      if (theirs) onBack(theirs.from, false);
       return redone;
     };
   }
 
-  /** The user has gone back past what others have written, and may come again. */
-  get arePassed(): boolean {
-    const version = this.#model.getAlternativeVersionId();
-    return this.#steps.some(({ after }) => after > version);
-  }
-
-  /** The text's last step is theirs. It goes before those of the user, as far as they don't build on it. */
-  add(from: FileText): StepPlace {
+  /** `write` makes a step of what others have written. It goes before those of the user, as far as they don't build on it. */
+  add(write: () => void, from: FileText): StepPlace | null {
+    if (!this.#write(write, from)) return null;
     const place = putBeforeSteps(this.#model, this.#ground.after);
     const { before, after } = place;
     const isWithin = (other: StepPlace) => other.before < before && after <= other.after;
-    const below = this.#steps.find((other) => !other.isChosen && other.after === before);
+    const below = this.#steps.find((other) => other.kind === "writes" && other.after === before);
     if (before === this.#ground.after) this.#ground.after = after;
     else if (below) below.after = after;
-    else if (!this.#steps.some(isWithin))
-      this.#steps.push(followStep(this.#model, { ...place, from, isChosen: false }));
+    else if (!this.#steps.some(isWithin)) this.#follow(place, from, "writes");
     return place;
   }
 
-  /** The text's last step is one that the user has asked for. */
-  addChosen(before: number, from: FileText): void {
-    const after = this.#model.getAlternativeVersionId();
-    this.#steps.push(followStep(this.#model, { before, after, from, isChosen: true }));
+  /** For what the user has asked for. */
+  addChosen(write: () => void, from: FileText): void {
+    const before = this.#model.getAlternativeVersionId();
+    if (this.#write(write, from))
+      this.#follow({ before, after: this.#model.getAlternativeVersionId() }, from, "chosen");
   }
 
-  #dropAfter(version: number): void {
-    const isLost = ({ after }: StepPlace) => after > version;
-    for (const step of this.#steps.filter(isLost)) leaveStep(this.#model, step);
-    this.#steps = this.#steps.filter((step) => !isLost(step));
+  /** Answers whether that is a step. */
+  #write(write: () => void, from: FileText): boolean {
+    const version = this.#model.getVersionId();
+    const replacing = keepNextSteps(this.#model, write);
+    if (replacing) this.#follow(replacing, from, "replaces");
+    return this.#model.getVersionId() !== version;
+  }
+
+  #follow(place: StepPlace, from: FileText, kind: OthersStep["kind"]): void {
+    this.#steps.push(followStep(this.#model, { ...place, from, kind }));
   }
 }

@@ -157,12 +157,7 @@ export class TextDocument {
       else if (this.#joinApart(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-      else if (!this.isHeld) {
-        // Whoever goes back before a question is answered may still want what it was about: one step leads there.
-        const isChosen = this.state.onDisk === "changed" && this.model.canRedo();
-        while (isChosen && this.model.canRedo()) void this.model.redo();
-        this.#take(disk, { isChosen });
-      }
+      else if (!this.isHeld) this.#take(disk);
     });
   }
 
@@ -271,6 +266,8 @@ export class TextDocument {
     if (!dirty) {
       this.#unkeptSince = undefined;
       forgetUnsavedText(this.place);
+      // Whoever has gone back to what the file held before others wrote has nothing to decide any more.
+      if (this.state.onDisk === "changed") void this.checkDisk();
       return;
     }
     const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;
@@ -315,20 +312,15 @@ export class TextDocument {
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
   }
 
-  /** Answers whether that is a step that can be taken back. */
-  #setText(text: string): boolean {
-    const version = this.model.getVersionId();
+  #setText(text: string): void {
     replaceText(this.model, text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL()));
     this.#lineEnds.take(text);
-    return this.model.getVersionId() !== version;
   }
 
   #take(text: string, { isChosen = false } = {}): void {
-    const version = this.model.getAlternativeVersionId();
-    if (this.#setText(text)) {
-      if (isChosen) this.#others.addChosen(version, this.#saved);
-      else this.#others.add(this.#saved);
-    }
+    const write = () => this.#setText(text);
+    if (isChosen) this.#others.addChosen(write, this.#saved);
+    else this.#others.add(write, this.#saved);
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -337,8 +329,6 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    // Whoever has gone back from such a place may come again: to join them would end what can be redone.
-    if (this.#others.arePassed || (this.state.onDisk === "changed" && this.model.canRedo())) return false;
     const text = joinApart(this.#saved.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
@@ -347,7 +337,7 @@ export class TextDocument {
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
     const saved = this.#savedStep;
-    const theirs = this.#setText(text) ? this.#others.add(this.#saved) : null;
+    const theirs = this.#others.add(() => this.#setText(text), this.#saved);
     if (theirs?.before === saved.after) saved.after = theirs.after;
     // Between the user's unsaved steps, the text never was what the file holds.
     else if (!theirs || theirs.before > saved.after) saved.after = NOWHERE;

@@ -140,3 +140,35 @@ it("goes on beside what somebody else writes at the same moment, and changes not
   vi.restoreAllMocks();
   expectAll(["bulb\n\n\ntheirs\n", `bulbs\n\n\n${theirs}`]);
 });
+
+it("does a change again in all files, also when others have written to one of them meanwhile", async () => {
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const files = ["f.txt", "g.txt"].map((name) => path.join(root, name)) as [string, string];
+  for (const file of files) writeFileSync(file, "lamp\n\n\n");
+  const documents = await Promise.all(files.map((file) => openDocument({ root, path: path.basename(file) })));
+  const [own, other] = documents as [TextDocument, TextDocument];
+  const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn: 5 };
+  const changes = documents.map((document) => ({
+    document,
+    apply: () => void document.model.pushEditOperations([], [{ range, text: "bulb" }], () => null),
+  }));
+  const mayGoAlone = vi.fn(async () => false);
+  const onDisk = () => files.map((file) => readFileSync(file, "utf8"));
+  await changeTogether(changes, mayGoAlone);
+  await own.model.undo();
+  await expect.poll(onDisk).toEqual(["lamp\n\n\n", "lamp\n\n\n"]);
+  appendFileSync(files[1], "theirs\n");
+  await other.checkDisk();
+  await own.model.redo();
+  await expect.poll(onDisk).toEqual(["bulb\n\n\n", "bulb\n\n\ntheirs\n"]);
+
+  // Another step would be done again there.
+  await own.model.undo();
+  await expect.poll(onDisk).toEqual(["lamp\n\n\n", "lamp\n\n\ntheirs\n"]);
+  other.model.pushEditOperations([], [{ range, text: "torch" }], () => null);
+  other.model.pushStackElement();
+  await other.model.undo();
+  await own.model.redo();
+  await expect.poll(() => mayGoAlone.mock.calls).toEqual([["redo", own, [other]]]);
+  expect(other.text).toBe("lamp\n\n\ntheirs\n");
+});

@@ -1,5 +1,5 @@
 /** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
-import { followStep, putAfterSteps, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
+import { followStep, isNextStep, putAfterSteps, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
 import { settleDocuments } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
@@ -74,8 +74,11 @@ export async function changeTogether(
   };
   const goTogether = async (side: Side): Promise<TextDocument[]> => {
     await settleDocuments(documentsOf(steps));
-    const canGo = (step: Step) =>
-      isAt(step, otherThan(side)) || (side === "before" && putAfterSteps(step.document.model, step));
+    const canGo = (step: Step) => {
+      const { model } = step.document;
+      if (side === "after") return isAt(step, "before") && isNextStep(model, step);
+      return isAt(step, "after") || putAfterSteps(model, step);
+    };
     const changed = steps.filter((step) => step.document.state.onDisk !== "as-known" || !canGo(step));
     if (changed.length > 0) return documentsOf(changed);
     go(steps, side);
@@ -111,8 +114,6 @@ export async function changeTogether(
       // A later change that is taken back leads to the same text as this one.
       if (isUndoing && from === step.after && last === step.before) void follow(step, "before");
       else if (isRedoing && from === step.before && last === step.after) void follow(step, "after");
-      // From here on "redo" means something else.
-      else if (!isUndoing && !isRedoing && from === step.before) step.before = Number.NaN;
     });
   }
   return saveAt("after");

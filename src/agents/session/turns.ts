@@ -5,6 +5,7 @@
 import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
 import type { AgentSession, SessionHead } from "../types.ts";
 import { appendSessionEvents, isSessionLevel, opensTurn, sortEventsByTime } from "./events.ts";
+import { endsSession } from "./fold.ts";
 
 export function promptsOf(session: SessionHead): string[] {
   return [session.displayGoal || session.goal, ...(session.followUps ?? [])];
@@ -101,6 +102,15 @@ export function promptTurnsOfSession(session: AgentSession): SessionEvent[][] {
 /** Whether the agents came to the end of this turn themselves. One that the user stops ends without their word. */
 export const hasCompleted = (turn: readonly SessionEvent[]): boolean =>
   turn.some((event) => event.type === "session_completed" && isSessionLevel(event));
+
+/**
+ * Whether the user has ended this turn, by "Stop" or by a message that took its place: of every other end the agents or
+ * their service have told. One that is still at work has no end either.
+ */
+export function wasStopped(turn: readonly SessionEvent[]): boolean {
+  const last = turn.findLast((event) => opensTurn(event) || endsSession(event));
+  return last !== undefined && opensTurn(last);
+}
 
 /** When the newest prompt was worked on, in a session that does nothing now. */
 export function lastTurnTimes(session: AgentSession): Pick<AgentSession, "turnStartedAt" | "finishedAt"> {

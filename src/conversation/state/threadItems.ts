@@ -25,6 +25,7 @@ export type ThreadItem = ItemBase &
 const NO_EVENTS = "Waiting for the agent to start…";
 const NO_EVENTS_YET = "Waiting for response…";
 const NEVER_ANY = "No activity recorded for this prompt.";
+const CUT_SHORT = "Stopped";
 
 const itemsOfTurn = new WeakMap<ThreadTurn, ThreadItem[]>();
 
@@ -50,6 +51,7 @@ function buildTurnItems(turn: ThreadTurn, turnIndex: number): ThreadItem[] {
   if (digest.readyPath && !live) items.push({ ...at, kind: "ready", key: `t${turnIndex}:ready` });
   if (digest.final) items.push({ ...at, kind: "answer", key: findIdForAnswer(turnIndex) });
   if (digest.failed) items.push({ ...at, kind: "failure", key: `t${turnIndex}:failure` });
+  if (turn.cutShort) items.push({ ...at, kind: "note", key: `t${turnIndex}:note`, text: CUT_SHORT });
   return items;
 }
 

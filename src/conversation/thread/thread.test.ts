@@ -155,19 +155,34 @@ describe("a growing thread", () => {
     ]);
   });
 
+  const kinds = (fields: Partial<AgentSession>) =>
+    threadItems(createThreadModel()(session(fields))).map((item) =>
+      item.kind === "note" ? item.text : item.kind,
+    );
+
   it("says what it waits for", () => {
-    const kinds = (fields: Partial<AgentSession>) =>
-      threadItems(createThreadModel()(session(fields))).map((item) =>
-        item.kind === "note" ? item.text : item.kind,
-      );
     expect(kinds({})).toEqual(["prompt", "Waiting for the agent to start…"]);
     expect(kinds({ events: [start("first")], followUps: ["a", "b"] })).toEqual([
       "prompt",
+      "Stopped",
       "prompt",
       "No activity recorded for this prompt.",
       "prompt",
       "Waiting for response…",
     ]);
+  });
+
+  it("says of each earlier prompt whose work was stopped that it was", () => {
+    const shown = (...ends: SessionEventType[]) => {
+      const events = [
+        start("first"),
+        token("One, two"),
+        ...ends.map((type) => event(type, { agent_id: null })),
+      ];
+      return kinds({ events: [...events, start("second"), token()], followUps: ["second"] });
+    };
+    expect(shown()).toEqual(["prompt", "answer", "Stopped", "prompt", "answer"]);
+    expect([...shown("session_completed"), ...shown("agent_failed")]).not.toContain("Stopped");
   });
 });
 

@@ -1,7 +1,7 @@
 /** A session as a conversation: its prompts, and what the agent did for each. */
 import { undoneLinesOf } from "../../agents/session/changedFiles.ts";
 import { isBusy } from "../../agents/session/record.ts";
-import { hasCompleted, promptsOf } from "../../agents/session/turns.ts";
+import { hasCompleted, promptsOf, wasStopped } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { lacksImages, withoutImageText } from "../../services/controlPlane/index.ts";
@@ -34,6 +34,8 @@ export interface ThreadTurn {
   retryImages: ImageThumbnail[];
   /** The agent works on it now. */
   live: boolean;
+  /** Its user had it end early, and went on with another prompt. */
+  cutShort: boolean;
   timing: PromptTiming;
   /** Events of all turns before. */
   eventCount: number;
@@ -67,6 +69,8 @@ interface TurnFacts {
   live: boolean;
   /** The newest turn lost its agent, who may be found again. */
   lost: boolean;
+  /** Others have come after it. */
+  past: boolean;
   prompt: string;
   images: ImageThumbnail[] | null | undefined;
   eventCount: number;
@@ -77,6 +81,7 @@ const isSameTurn = (a: TurnFacts, b: TurnFacts) =>
   a.events === b.events &&
   a.live === b.live &&
   a.lost === b.lost &&
+  a.past === b.past &&
   a.prompt === b.prompt &&
   a.images === b.images &&
   a.eventCount === b.eventCount;
@@ -101,7 +106,7 @@ function retryOf({ events, prompt, images, eventCount }: TurnFacts) {
 }
 
 function buildTurn(facts: TurnFacts): ThreadTurn {
-  const { events, live, prompt, images, eventCount } = facts;
+  const { events, live, past, prompt, images, eventCount } = facts;
   const digest = digestOf(facts);
   const ownWords = withoutImageText(prompt);
   return {
@@ -112,6 +117,7 @@ function buildTurn(facts: TurnFacts): ThreadTurn {
     steps: digest ? buildStepGroups(digest.rows, live) : [],
     ...retryOf(facts),
     live,
+    cutShort: past && wasStopped(events),
     timing: timingOf(events),
     eventCount,
   };
@@ -180,7 +186,8 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       const isNewest = index === prompts.length - 1;
       const live = running && isNewest;
       const lost = isNewest && session.status === "failed";
-      const facts = { events, live, lost, prompt, images: session.promptImages?.[index], eventCount };
+      const past = !isNewest;
+      const facts = { events, live, lost, past, prompt, images: session.promptImages?.[index], eventCount };
       eventCount += events.length;
       return turnOf(facts, index);
     });

@@ -1,18 +1,20 @@
 /** A conversation as a Markdown file: what was asked, thought and answered, without the single steps. */
-import { promptsOf, promptTurnsOfSession } from "../../agents/session/turns.ts";
+import { isBusy } from "../../agents/session/record.ts";
+import { promptsOf, promptTurnsOfSession, wasStopped } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { buildThreadRows } from "../../conversation/rows/buildThreadRows.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { slug } from "../../lib/slug.ts";
 import { writeFile } from "../../services/orchestrator/index.ts";
 
-function turnText(prompt: string, events: readonly SessionEvent[]): string {
+function turnText(prompt: string, events: readonly SessionEvent[], isLive: boolean): string {
   const { thinking, final, failed } = buildThreadRows(events);
+  const end = !isLive && wasStopped(events) ? "_Stopped._" : "";
   const section = (title: string, text = "") => (text.trim() ? `${title}\n\n${text.trim()}\n` : "");
   return [
     section("## User", prompt),
     section("### Reasoning", thinking.map((line) => `- ${line}`).join("\n")),
-    section("## Assistant", final || failed),
+    section("## Assistant", [final || failed, end].filter(Boolean).join("\n\n")),
   ]
     .filter(Boolean)
     .join("\n");
@@ -32,7 +34,9 @@ function exportSessionMarkdown(session: AgentSession): string {
     `# ${name || title || "Agent"}\n`,
     ...Object.entries(facts).flatMap(([label, value]) => (value ? [`- **${label}:** ${value}`] : [])),
     "\n---\n",
-    ...promptsOf(session).map((prompt, i) => turnText(prompt, turns[i] ?? [])),
+    ...promptsOf(session).map((prompt, i) =>
+      turnText(prompt, turns[i] ?? [], isBusy(session) && i === turns.length - 1),
+    ),
   ].join("\n");
 }
 

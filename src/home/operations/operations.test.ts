@@ -211,11 +211,19 @@ test("conversations are found by all words, in titles first", () => {
   expect([searchSessions([body], "c"), searchSessions([body], "config nothing")]).toEqual([[], []]);
 });
 
-test("an exported conversation holds prompts and answers", async () => {
-  const events = [event("session_started", { goal: "Hi" }), event("agent_completed", { summary: "Hello!" })];
-  const file = await exportChat(session({ title: "Add: dark  mode!!", goal: "Hi", events, createdAt: 0 }));
+test("an exported conversation holds prompts and answers, and tells which were stopped", async () => {
+  const events = [
+    event("session_started", { goal: "Hi" }),
+    event("agent_completed", { summary: "Hello!" }),
+    event("session_completed"),
+    event("session_started", { goal: "Count" }),
+    event("token", { text: "One, two" }),
+  ];
+  const title = "Add: dark  mode!!";
+  const file = await exportChat(session({ title, goal: "Hi", followUps: ["Count"], events, createdAt: 0 }));
   expect(file).toMatch(/^\.tarnwick\/exports\/add-dark-mode-\d+\.md$/);
   expect(readFileSync(path.join(workspace.folder, file), "utf8")).toBe(
-    "# Add: dark  mode!!\n\n- **Session:** s\n- **Status:** completed\n\n---\n\n## User\n\nHi\n\n## Assistant\n\nHello!\n",
+    "# Add: dark  mode!!\n\n- **Session:** s\n- **Status:** completed\n\n---\n\n## User\n\nHi\n\n## Assistant\n\nHello!\n" +
+      "\n## User\n\nCount\n\n## Assistant\n\nOne, two\n\n_Stopped._\n",
   );
 });

@@ -2,6 +2,7 @@
 import { keepOwnChanges } from "./keepOwnChanges.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import {
+  ENGLISH_GIT,
   type GitActionResult,
   readGit,
   runAction,
@@ -216,6 +217,24 @@ const TARGETS = {
 };
 
 /**
+ * The commits made so far go. git can apply most of them anew; the others hold solutions, or what was staged beside these.
+ * They are told as git tells of commits that a checkout leaves behind.
+ */
+const abortWaiting = (operation: GitOperation, root?: string) =>
+  runAction(
+    `steps=$(git rev-parse --git-path rebase-merge)
+[ -d "$steps" ] || steps=$(git rev-parse --git-path rebase-apply)
+from=$(cat "$steps/orig-head" 2>/dev/null || git rev-parse -q --verify CHERRY_PICK_HEAD || echo HEAD)
+start=$(cat "$steps/onto" 2>/dev/null || echo ${TARGETS["--abort"]})
+last=$(git rev-parse HEAD)
+made=$(git log --no-color --no-show-signature --format='  %h %s' --no-merges --cherry-pick --right-only "$from...$last" "^$start" --)
+${ENGLISH_GIT} ${operation} --abort 2>&1 || exit
+[ -z "$made" ] || git merge-base --is-ancestor "$last" HEAD ||
+  printf 'Warning: you are leaving commits behind, not connected to\nany of your branches:\n\n%s\n\n' "$made"`,
+    root,
+  );
+
+/**
  * git resets what is staged, whoever it is by, and stumbles over what isn't. So exactly what the operation has written
  * is staged first. What the user has written beside it there is put aside meanwhile.
  */
@@ -251,7 +270,9 @@ async function leave(
   // Only a rebase resets all other files as well.
   const written = operation === "rebase" ? own : await listStagedAgainst(TARGETS[way], root);
   const inTheWay = own.filter((name) => written.includes(name));
-  return keepOwnChanges(inTheWay, operation, root, () => runGit(`${operation} ${way}`, root));
+  return keepOwnChanges(inTheWay, operation, root, () =>
+    way === "--abort" ? abortWaiting(operation, root) : runGit(`${operation} ${way}`, root),
+  );
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);

@@ -12,6 +12,7 @@ import {
   abortOperation,
   abortRebase,
   continueMerge,
+  continueOperation,
   continueRebase,
   markResolved,
   resolveConflictWithSide,
@@ -209,6 +210,7 @@ it.each([
 
 const NINE = "1\n2\n3\n4\n5\n6\n7\n8\n9\n";
 const pickAbort = (at: string) => abortOperation("cherry-pick", at);
+const continuePick = (at: string) => continueOperation("cherry-pick", at);
 const pickSkip = (at: string) => skipOperation("cherry-pick", at);
 
 it.each([
@@ -419,6 +421,44 @@ it("goes through a rebase with changes beside it, conflict by conflict", async (
   ]);
   expect(git(root, "stash", "list")).toBe("");
 });
+
+it.each([
+  ["rebase", ["main"], continueRebase, abortRebase],
+  ["cherry-pick", ["task~2", "task~1", "task"], continuePick, pickAbort],
+] as const)(
+  "tells which commits with own lines go when a %s is aborted",
+  async (operation, onto, goOn, leave) => {
+    const root = createTrustedRepository(workspace, `made by ${operation}`, {
+      "a.txt": "base\n",
+      "own.txt": "1\n",
+    });
+    const commit = (name: string, text: string) => {
+      writeFiles(root, { [name]: `${text}\n` });
+      git(root, "add", "-A");
+      git(root, "commit", "-qm", text);
+    };
+    git(root, "checkout", "-qb", "task");
+    commit("b.txt", "clean");
+    commit("a.txt", "one");
+    commit("a.txt", "two");
+    git(root, "checkout", "-q", "main");
+    commit("a.txt", "main");
+    if (operation === "rebase") git(root, "checkout", "-q", "task");
+    const begin = () => expect(() => git(root, operation, ...onto)).toThrow();
+    begin();
+    expect((await leave(root)).output).toBe("");
+    begin();
+    writeFiles(root, { "a.txt": "both\n", "own.txt": "mine\n" });
+    git(root, "add", "-A");
+    expect(await goOn(root)).toMatchObject({ ok: false });
+    const { ok, output } = await leave(root);
+    expect([ok, git(root, "status", "--short")]).toEqual([true, ""]);
+    const [, id = "", subject] =
+      /^Warning: you are leaving .*\n.*:\n\n {2}(\w+) (.*)\n\n$/.exec(output) ?? [];
+    expect(subject).toBe("one");
+    expect(git(root, "show", `${id}:own.txt`)).toBe("mine\n");
+  },
+);
 
 it("loses nothing that another program writes while a merge is aborted", async () => {
   const root = createTrustedRepository(workspace, "written meanwhile", { "a.txt": "base\n", "b.txt": NINE });

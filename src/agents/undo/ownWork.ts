@@ -4,6 +4,7 @@ import type { ChangesOfFile, OwnPart } from "../../lib/fileChanges.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { shortList } from "../../lib/shortList.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
 import { filesOfChanges } from "../../services/git/commitActions.ts";
 import { getGitStatus } from "../../services/git/status.ts";
@@ -18,13 +19,6 @@ export interface OwnWork {
   diff: string;
   /** Sentences to stand behind others, that name what is left out; "" when nothing is. */
   rest: string;
-}
-
-const MOST_NAMES = 5;
-
-function shortList(paths: readonly string[]): string {
-  const more = paths.length - MOST_NAMES;
-  return paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more.toLocaleString("en")} more` : "");
 }
 
 const sentence = (start: string, paths: readonly string[]) =>

@@ -1,10 +1,10 @@
 /** For what wants all files as they were committed: the user's own changes wait in a stash meanwhile, and come back if they can. */
-import { abortStash, canAbortStash } from "./applyStash.ts";
+import { shortList } from "../../lib/shortList.ts";
 import { topPath } from "./paths.ts";
 import { type GitActionResult, runAction } from "./run.ts";
-import { dropStash, popStash } from "./stashes.ts";
+import { dropStash } from "./stashes.ts";
 import type { GitOperation } from "./statusParser.ts";
-import { getWaitingOperation } from "./waiting.ts";
+import { MERGE_APART } from "./waiting.ts";
 
 const TRIES = 5;
 /** How much of git's own words stands below the news. */
@@ -21,6 +21,50 @@ async function store(script: string, root?: string): Promise<GitActionResult> {
   }
 }
 
+const pathsOf = (names: readonly string[]) => names.map((name) => topPath(name)).join(" ");
+
+/** Shell text: an index of its own, $index, to begin with as git's, but without what is in conflict. A tree can't hold that. */
+const INDEX_APART = `cd "$(git rev-parse --show-toplevel)" || exit 1
+index=$(git rev-parse --git-path tarnwick-own.index)
+trap 'rm -f "$index"' EXIT
+cp "$(git rev-parse --git-path index)" "$index" && (
+  export GIT_INDEX_FILE="$index"
+  git diff --name-only --diff-filter=U -z | xargs -0 -r git --literal-pathspecs reset -q --
+) || exit 1`;
+
+/** Shell text: `commit <tree> -p <parent>…` and `keep <commit>`, which puts it among the stashes and prints its id. */
+const storeAs = (message: string) => `commit() {
+  git -c user.name=Tarnwick -c user.email=checkpoint@localhost commit-tree "$@" -m '${message}'
+}
+keep() { git stash store -m 'On (no branch): ${message}' "$1" && echo "$1"; }`;
+
+/** Shell text: the tree $own, in which the stash has changed these files only. */
+const takeFrom = (id: string, names: readonly string[]) => `own=$(export GIT_INDEX_FILE="$index.own"
+  trap 'rm -f "$GIT_INDEX_FILE"' EXIT
+  git read-tree ${id}^ && git reset -q ${id} -- ${pathsOf(names)} && git write-tree) || exit 1`;
+
+/** Joins the stash's changes in these files with the present texts, and answers which of the files don't fit. */
+async function bringBack(id: string, names: readonly string[], root?: string): Promise<readonly string[]> {
+  const { ok } = await runAction(
+    `${INDEX_APART}
+# Own lines in a file in conflict would pass for a part of the solution.
+[ -z "$(git ls-files --unmerged -- ${pathsOf(names)})" ] || exit 1
+${takeFrom(id, names)}
+now=$(GIT_INDEX_FILE="$index" git write-tree) &&
+merged=$(from=${id}^ ours=$now to=$own
+  ${MERGE_APART} && git write-tree) || exit 1
+GIT_INDEX_FILE="$index" git update-index -q --refresh >/dev/null
+# This refuses where a file was written meanwhile.
+GIT_INDEX_FILE="$index" git read-tree -m -u "$now" "$merged"`,
+    root,
+  );
+  if (ok) return [];
+  if (names.length === 1) return names;
+  const half = Math.ceil(names.length / 2);
+  const first = await bringBack(id, names.slice(0, half), root);
+  return [...first, ...(await bringBack(id, names.slice(half), root))];
+}
+
 /** `names`: changed files that git knows, from the repository's top. */
 export async function keepOwnChanges(
   names: readonly string[],
@@ -29,23 +73,16 @@ export async function keepOwnChanges(
   act: () => Promise<GitActionResult>,
 ): Promise<GitActionResult> {
   if (names.length === 0) return act();
-  const files = names.map((name) => topPath(name)).join(" ");
-  const message = `Your changes beside a ${operation}`;
+  const storing = storeAs(`Your changes beside a ${operation}`);
   // What is staged of a file isn't beside the operation: the changes begin there.
   const stored = await store(
-    `cd "$(git rev-parse --show-toplevel)" || exit 1
-index=$(git rev-parse --git-path tarnwick-own.index)
-trap 'rm -f "$index"' EXIT
-commit() { git -c user.name=Tarnwick -c user.email=checkpoint@localhost commit-tree "$@" -m '${message}'; }
-cp "$(git rev-parse --git-path index)" "$index" &&
+    `${INDEX_APART}
+${storing}
 trees=$(export GIT_INDEX_FILE="$index"
-  # Files in conflict have no text in the index that a tree could hold.
-  git diff --name-only --diff-filter=U -z | xargs -0 -r git --literal-pathspecs reset -q -- &&
-  git write-tree && git add -A -- ${files} && git write-tree) &&
+  git write-tree && git add -A -- ${pathsOf(names)} && git write-tree) &&
 tree=\${trees%%[!0-9a-f]*} &&
 base=$(commit "$tree" -p HEAD) && staged=$(commit "$tree" -p "$base") &&
-stash=$(commit "\${trees##*[!0-9a-f]}" -p "$base" -p "$staged") &&
-git stash store -m 'On (no branch): ${message}' "$stash" && echo "$stash" || exit 1
+stash=$(commit "\${trees##*[!0-9a-f]}" -p "$base" -p "$staged") && keep "$stash" || exit 1
 # Unlike "restore" this refuses where a file was written since it was stored.
 GIT_INDEX_FILE="$index" git read-tree -m -u "\${trees##*[!0-9a-f]}" "$tree" || exit 1
 git update-index -q --refresh >/dev/null || :`,
@@ -54,23 +91,25 @@ git update-index -q --refresh >/dev/null || :`,
   if (!stored.ok) return stored;
   const id = stored.output;
   const result = await act();
-  const isOver = (await getWaitingOperation(root)) === null;
-  const back = await (isOver ? popStash(id, root) : putBack(id, files, root));
-  if (back.ok) return result;
-  if (isOver && (await canAbortStash(root))) await abortStash(root);
+  const left = await bringBack(id, names, root);
+  if (left.length < names.length) {
+    const kept = left.length > 0 ? await keepOnly(id, left, storing, root) : { ok: true };
+    if (kept.ok) await dropStash(id, root);
+  }
+  if (left.length === 0) return result;
   // Below git's hints for the next conflict nobody would see it, and a long text is shown without its beginning.
   return {
     ok: false,
-    output: `What you have changed beside the ${operation} doesn’t fit any more. It is kept under Stashes.\n${result.output.slice(-MAX_SAID)}`,
+    output: `What you have changed in ${shortList(left)} beside the ${operation} doesn’t fit any more. It is kept under Stashes.\n${result.output.slice(-MAX_SAID)}`,
   };
 }
 
-/** Beside the next conflict, where git takes no stash back: all of it, or nothing. */
-async function putBack(id: string, files: string, root?: string): Promise<GitActionResult> {
-  const applied = await runAction(
-    `cd "$(git rev-parse --show-toplevel)" && [ -z "$(git ls-files --unmerged -- ${files})" ] &&
-git diff-tree -p --binary ${id}^ ${id} | git apply --whitespace=nowarn - 2>&1`,
+/** A stash of these files alone. */
+const keepOnly = (id: string, names: readonly string[], storing: string, root?: string) =>
+  runAction(
+    `${INDEX_APART}
+${storing}
+${takeFrom(id, names)}
+stash=$(commit "$own" -p ${id}^ -p ${id}^2) && keep "$stash"`,
     root,
   );
-  return applied.ok ? dropStash(id, root) : applied;
-}

@@ -423,6 +423,46 @@ it("goes through a rebase with changes beside it, conflict by conflict", async (
 });
 
 it.each([
+  ["Abort of a merge", ["merge", "feat"], abortMerge],
+  ["Abort of a rebase", ["rebase", "feat"], abortRebase],
+  ["Skip in a cherry-pick that goes on", ["cherry-pick", "feat~1", "feat"], pickSkip],
+] as const)("%s brings back what fits, and names what doesn't", async (way, begin, leave) => {
+  const names = ["1.txt", "2 é.txt", "3.txt", "4.txt", "5.txt"];
+  const root = createTrustedRepository(workspace, `some of it ${way}`, {
+    "a.txt": "base\n",
+    ...Object.fromEntries(names.map((name) => [name, NINE])),
+  });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, {
+    "a.txt": "feat\n",
+    "2 é.txt": NINE.replace("5", "feat"),
+    "4.txt": NINE.replace("5", "feat"),
+  });
+  git(root, "commit", "-qam", "feat");
+  writeFiles(root, { "a.txt": "more\n" });
+  git(root, "commit", "-qam", "more");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "main");
+  expect(() => git(root, ...begin)).toThrow();
+  const read = (name: string) => readFileSync(path.join(root, name), "utf8");
+  for (const name of names) writeFiles(root, { [name]: `mine\n${read(name)}` });
+  writeFiles(root, { "2 é.txt": read("2 é.txt").replace("feat", "feat, mine") });
+  const own = read("2 é.txt");
+  const { ok, output } = await leave(root);
+  expect([ok, output.split("\n", 1)[0]]).toEqual([
+    false,
+    expect.stringMatching(
+      /^What you have changed in 2 é\.txt beside .* any more\. It is kept under Stashes\.$/,
+    ),
+  ]);
+  expect(names.map(read)).toEqual(names.map((name) => (name === "2 é.txt" ? NINE : `mine\n${NINE}`)));
+  expect(git(root, "-c", "core.quotePath=false", "stash", "show", "--name-only")).toBe("2 é.txt\n");
+  expect(git(root, "show", "stash@{0}:2 é.txt")).toBe(own);
+  expect(git(root, "stash", "list").trim().split("\n")).toHaveLength(1);
+});
+
+it.each([
   ["rebase", ["main"], continueRebase, abortRebase],
   ["cherry-pick", ["task~2", "task~1", "task"], continuePick, pickAbort],
 ] as const)(

@@ -46,16 +46,23 @@ const BROUGHT: Record<GitOperation, { from: string; to: string }> = {
 /** All files as the operation has written them. Newer versions of git note that. */
 const NOTED = "AUTO_MERGE";
 
+/**
+ * Shell text that merges $from..$to into the commit or tree $ours, in a folder apart, and ends with git's verdict. The
+ * index there has the result.
+ */
+export const MERGE_APART = `GIT_DIR=$(git rev-parse --absolute-git-dir) && GIT_WORK_TREE=$(mktemp -d) || exit 1
+export GIT_DIR GIT_WORK_TREE GIT_INDEX_FILE="$GIT_WORK_TREE.index"
+trap 'rm -rf "$GIT_WORK_TREE" "$GIT_INDEX_FILE"' EXIT
+cd "$GIT_WORK_TREE" && git read-tree "$ours" || exit 1
+git merge-recursive "$from" -- "$ours" "$to" >/dev/null 2>&1`;
+
 /** The same, made once more: the index may hold the user's own lines by now. Null when nothing is being applied. */
 async function mergeAgain(operation: GitOperation, root?: string): Promise<string | null> {
   const { from, to } = BROUGHT[operation];
   const output = await runQuery(
     `from=$(git rev-parse -q --verify "${from}") && to=$(git rev-parse -q --verify "${to}") || exit 1
-GIT_DIR=$(git rev-parse --absolute-git-dir) && GIT_WORK_TREE=$(mktemp -d) || exit 1
-export GIT_DIR GIT_WORK_TREE GIT_INDEX_FILE="$GIT_WORK_TREE.index"
-trap 'rm -rf "$GIT_WORK_TREE" "$GIT_INDEX_FILE"' EXIT
-cd "$GIT_WORK_TREE" && git read-tree HEAD || exit 1
-git merge-recursive "$from" -- HEAD "$to" >/dev/null 2>&1
+ours=HEAD
+${MERGE_APART}
 # With the marks of conflicts. What git can't join stays as it was.
 find . -type f -print0 | git update-index -z --stdin &&
   git diff --name-only --diff-filter=U -z | xargs -0 -r git --literal-pathspecs reset -q -- &&

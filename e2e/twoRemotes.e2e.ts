@@ -111,6 +111,9 @@ it("takes a stash in conflict back, and goes on without a commit in conflict", a
   commit("later.txt", "later\n");
   expect(() => git("rebase", "main")).toThrow();
   await expect.poll(panel).toContain("rebase in progress · 1 conflicted");
+  write("b.txt", "both\n");
+  git("add", "b.txt");
+  await expect.poll(panel).not.toContain("conflicted");
   await press("Skip");
   await app.page.locator("::-p-text(Leave this commit out?)").wait();
   await pressElement(app.page, ".modal ::-p-aria(Skip)");

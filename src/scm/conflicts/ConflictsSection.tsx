@@ -13,7 +13,7 @@ import {
   skipOperation,
 } from "../../services/git/conflicts.ts";
 import type { GitOperation, GitStatus } from "../../services/git/status.ts";
-import { getRebaseSides, listLeftOut, readEmptyPick } from "../../services/git/waiting.ts";
+import { canSkip, getRebaseSides, listLeftOut, readEmptyPick } from "../../services/git/waiting.ts";
 import { conflictedFiles } from "../changes/changeRows.ts";
 import { ask } from "../repository/ask.ts";
 import type { Repository } from "../repository/repository.ts";
@@ -73,6 +73,11 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
     [operation],
   );
   const [sides] = useRepositoryList(repository, revision, readSides);
+  const readSkip = useCallback(
+    async (root: string) => [operation !== null && (await canSkip(operation, root))],
+    [operation],
+  );
+  const [isApplying = false] = useRepositoryList(repository, revision, readSkip);
   const giveUp = async (waiting: GitOperation) => {
     const made = waiting === "merge" ? "" : "The commits that it has made go, with all that is in them. ";
     if (await ask(`Abort the ${waiting}? ${made}${LOST}`, "Abort"))
@@ -113,7 +118,7 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
           <Button disabled={busy} onClick={() => void giveUp(operation)}>
             Abort
           </Button>
-          {operation !== "merge" && files.length > 0 && (
+          {operation !== "merge" && (files.length > 0 || isApplying) && (
             <Button
               disabled={busy}
               data-tip="Go on without the commit that is being applied"

@@ -22,6 +22,8 @@ import {
   listUnstaged,
   listUntracked,
   listWithoutOwnText,
+  PICK_HEAD,
+  type PickOperation,
   sortWaitingFiles,
 } from "./waiting.ts";
 
@@ -286,8 +288,6 @@ export async function continueRebase(root?: string): Promise<GitActionResult> {
   return keepOwnChanges(await listUnstaged(root), "rebase", root, act);
 }
 
-export type PickOperation = "cherry-pick" | "revert";
-const PICK_HEAD = { "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" };
 export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
   leave(operation, "--abort", root);
 /** Goes on without the commit that is being applied, or of which nothing is left. */

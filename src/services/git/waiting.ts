@@ -194,12 +194,21 @@ export async function commitUnlessFalse(
 const REBASE_COMMITS =
   "A rebase is in progress. Press “Continue” instead: then the commit keeps its author and its message.";
 
+export type PickOperation = "cherry-pick" | "revert";
+/** What names the commit that is being applied. */
+export const PICK_HEAD = { "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" };
+
+/** Whether a commit is being applied, and could be left out. Its conflicts may be resolved by now. */
+export async function canSkip(operation: GitOperation, root?: string): Promise<boolean> {
+  if (operation === "merge") return false;
+  const script = operation === "rebase" ? AT_CONFLICT : `git rev-parse -q --verify ${PICK_HEAD[operation]}`;
+  return (await runQuery(script, root)) !== null;
+}
+
 /** The subject of the commit that is being applied, when nothing of it is left. */
 export async function readEmptyPick(operation: GitOperation, root?: string): Promise<string | null> {
   if (operation === "merge") return null;
-  const state = { rebase: "REBASE_HEAD", "cherry-pick": "CHERRY_PICK_HEAD", revert: "REVERT_HEAD" }[
-    operation
-  ];
+  const state = operation === "rebase" ? "REBASE_HEAD" : PICK_HEAD[operation];
   // A rebase that was told to stop after a commit has nothing staged either.
   const isStop =
     operation === "rebase" ? '[ ! -e "$(git rev-parse --git-path rebase-merge/amend)" ] && ' : "";

@@ -66,7 +66,7 @@ test("of a new file in which others write as well, only the writer's lines are t
       const by = now === null || random() < 0.6 ? "agent" : "user";
       const at = random() < 0.7 ? lines.length : Math.floor(random() * lines.length);
       lines = lines.toSpliced(at, 0, `${by} ${count}`);
-      const after: string = lines.join("\n") + (by === "agent" || random() < 0.8 ? "\n" : "");
+      const after: string = lines.join("\n") + (random() < 0.8 ? "\n" : "");
       if (by === "agent") changes.push({ before: now, after });
       now = after;
     }
@@ -77,6 +77,17 @@ test("of a new file in which others write as well, only the writer's lines are t
   }
   expect(left).toBeLessThan(RUNS / 2);
 });
+
+test.each<[string, committed: string | null, after: string, now: string, made: string]>([
+  ["goes on below the agent's last line", "1", "1\n2\n", "1\n2\nmine", "1\n2\n"],
+  ["ends the agent's last line", null, "1\r\n2", "1\r\n2\r\n", "1\r\n2\r\n"],
+  ["ends a line of their own", "1\n2", "made\n2", "made\n2\n", "made\n2"],
+])(
+  "line ends at the end of a file go with their line when the user %s",
+  async (_how, before, after, now, made) => {
+    expect(await withOwnLines(before, [{ before, after }], now)).toEqual({ text: made, clashes: false });
+  },
+);
 
 test("a value changed in one of many alike blocks is taken, though others add such blocks above", async () => {
   const form = (names: string, required = "") =>

@@ -54,7 +54,14 @@ interface Version {
 type IsUnique = (text: string) => boolean;
 type Compare = typeof hunksBetween;
 
-const linesOf = (text: FileText): string[] => text?.split("\n") ?? [];
+const isEnded = (text: string): boolean => text.endsWith("\n");
+
+/** Whoever goes on behind the last line replaces nothing, whether it had an end or not. */
+function linesOf(text: FileText): string[] {
+  if (!text) return [];
+  const end = isEnded(text) ? "" : (/\r?\n/.exec(text)?.[0] ?? "\n");
+  return (text + end).split("\n").slice(0, -1);
+}
 const hasWord = (text: string) => /\w/.test(text);
 const differs = ({ isCommitted, isThere }: Line) => isCommitted !== isThere;
 
@@ -439,6 +446,25 @@ function surePlaces(
 }
 
 /**
+ * The last line has an end, or none, as it is committed. Where that is the writer's doing, it is as now, or as the writer had
+ * it before others went on below.
+ */
+function textOf(
+  lines: readonly string[],
+  committed: FileText,
+  changes: readonly Change[],
+  now: string,
+): string {
+  const text = lines.map((line) => `${line}\n`).join("");
+  const last = lines.at(-1);
+  const isOwn =
+    last !== linesOf(committed).at(-1) ||
+    changes.some(({ before, after }) => before && after && isEnded(before) !== isEnded(after));
+  const own = last === linesOf(now).at(-1) ? now : changes.at(-1)?.after;
+  return isEnded((isOwn ? own : committed) ?? "") ? text : text.replace(/\r?\n$/, "");
+}
+
+/**
  * The committed text with one writer's changes as others have left them: what they have corrected is in it as corrected, and
  * what they have taken back isn't. `clashes`: some can't be told from those of others, and aren't in it.
  */
@@ -450,8 +476,7 @@ export async function withOwnLines(
   const born = changes.findLast(({ before, after }) => before === null || after === null);
   if ((born ? born.after : committed) === null) return { text: null, clashes: now !== null };
   if (now === null) return { text: committed, clashes: true };
-  // The end behind the last line of a new file is nobody's: others may write there.
-  const old = readText(committed ?? "");
+  const old = readText(committed);
   const versions = await versionsOf(old, committed, changes, now);
   const unclear = new Set<string>();
   for (;;) {
@@ -459,7 +484,7 @@ export async function withOwnLines(
     const below = await readPlaces(old, versions, hunksFromBelow, unclear);
     const { texts, clashes } = surePlaces(old, above.places, below.places);
     const moved = halfMoved(texts, old, versions);
-    const made = texts.join("\n");
+    const made = textOf(texts, committed, changes, now);
     // A new file in which no line is sure stays out: it never was empty.
     if (committed === null && made === "" && now !== "") return { text: null, clashes: true };
     if (moved.length === 0) return { text: made, clashes: clashes || above.clashes || below.clashes };

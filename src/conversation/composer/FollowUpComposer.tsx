@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type MouseEvent, useRef, useState } from "react";
 import { AGENT_MODE_IDS, AGENT_MODES, resolveModeSpec } from "../../agents/modes/index.ts";
 import type { AgentSession, SessionChoices } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
@@ -42,6 +42,13 @@ export interface FollowUpComposerProps {
   /** Answers a message for the user. */
   onInCloud?(prompt: string): Promise<string>;
 }
+
+/** "Stop" takes the place of "Send": a double click would end what it has just sent. */
+const onePress =
+  (press: () => void) =>
+  ({ detail }: MouseEvent): void => {
+    if (detail < 2) press();
+  };
 
 /** Where the user goes on with a session. Another session starts afresh, from its own draft. */
 export const FollowUpComposer = (props: FollowUpComposerProps) => (
@@ -147,7 +154,7 @@ function SessionComposer(props: FollowUpComposerProps) {
                   size={12}
                   label="Stop the agent"
                   className="composer-send is-stop"
-                  onClick={props.onStop}
+                  onClick={onePress(props.onStop)}
                 />
               ) : (
                 <IconButton
@@ -155,7 +162,7 @@ function SessionComposer(props: FollowUpComposerProps) {
                   label="Send follow-up"
                   className="composer-send is-primary"
                   disabled={!input.text.trim() && attachments.images.length === 0}
-                  onClick={() => void composer.submit(true)}
+                  onClick={onePress(() => void composer.submit(true))}
                 />
               )}
             </span>

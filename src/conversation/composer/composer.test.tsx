@@ -306,6 +306,17 @@ describe("a follow-up", () => {
     expect(calls.onSteerQueued).toHaveBeenCalledWith(1);
   });
 
+  test("isn't stopped by the second click of the double one that has sent it", async () => {
+    const { rerender } = show(false);
+    await userEvent.type(field(), "hello");
+    await userEvent.click(screen.getByLabelText("Send follow-up"));
+    rerender(<FollowUpComposer agent={agent} running {...calls} />);
+    fireEvent.click(screen.getByLabelText("Stop the agent"), { detail: 2 });
+    expect(calls.onStop).not.toHaveBeenCalled();
+    fireEvent.click(screen.getByLabelText("Stop the agent"), { detail: 1 });
+    expect(calls.onStop).toHaveBeenCalledOnce();
+  });
+
   test("keeps its place while what it mentions is gathered", async () => {
     show(true);
     for (const text of ["look at @branch", "then test"]) {

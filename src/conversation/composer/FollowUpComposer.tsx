@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef, useState } from "react";
+import { type MouseEvent, type PointerEvent, useRef, useState } from "react";
 import { AGENT_MODE_IDS, AGENT_MODES, resolveModeSpec } from "../../agents/modes/index.ts";
 import type { AgentSession, SessionChoices } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
@@ -49,6 +49,9 @@ const onePress =
   ({ detail }: MouseEvent): void => {
     if (detail < 2) press();
   };
+
+/** The next message is written in the same field, also after a click on a button that is switched off by then. */
+const leaveFocus = (event: PointerEvent) => event.preventDefault();
 
 /** Where the user goes on with a session. Another session starts afresh, from its own draft. */
 export const FollowUpComposer = (props: FollowUpComposerProps) => (
@@ -154,6 +157,7 @@ function SessionComposer(props: FollowUpComposerProps) {
                   size={12}
                   label="Stop the agent"
                   className="composer-send is-stop"
+                  onPointerDown={leaveFocus}
                   onClick={onePress(props.onStop)}
                 />
               ) : (
@@ -162,6 +166,7 @@ function SessionComposer(props: FollowUpComposerProps) {
                   label="Send follow-up"
                   className="composer-send is-primary"
                   disabled={!input.text.trim() && attachments.images.length === 0}
+                  onPointerDown={leaveFocus}
                   onClick={onePress(() => void composer.submit(true))}
                 />
               )}

@@ -306,6 +306,16 @@ describe("a follow-up", () => {
     expect(calls.onSteerQueued).toHaveBeenCalledWith(1);
   });
 
+  test.each([
+    [false, "Send follow-up"],
+    [true, "Stop the agent"],
+  ])("can be written on after a click (running: %s)", async (running, button) => {
+    show(running);
+    await userEvent.type(field(), "hello");
+    await userEvent.click(screen.getByLabelText(button));
+    expect(document.activeElement).toBe(field());
+  });
+
   test("isn't stopped by the second click of the double one that has sent it", async () => {
     const { rerender } = show(false);
     await userEvent.type(field(), "hello");

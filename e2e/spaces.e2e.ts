@@ -63,6 +63,18 @@ it("offers whom a message can name", async () => {
   await shows(bob, ".spaces-body", "Look, @Bob Miller it works.");
 });
 
+it("is written on in after a message was sent with the mouse", async () => {
+  const { page } = ada;
+  await page.focus('[aria-label="Message #general"]');
+  await page.keyboard.type("By hand,");
+  // The second click meets a button that is switched off.
+  await page.locator(".spaces-composer .is-primary").click({ count: 2 });
+  await shows(bob, ".spaces-body", "By hand,");
+  await page.keyboard.type("and the next.");
+  await page.keyboard.press("Enter");
+  await shows(bob, ".spaces-body", "and the next.");
+});
+
 it("goes on after the control plane was started again", async () => {
   await people.restartCloud(async () => {
     await write(ada, "Message #general", "Is anybody there?");

@@ -23,6 +23,12 @@ export function isFocusLost(): boolean {
   return activeElement === null || activeElement === body || standIns.has(activeElement);
 }
 
+/**
+ * For buttons beside a text that is written on after a click: they go or are switched off, and the focus with them. Only
+ * this event comes also when one is off already.
+ */
+export const leaveFocus = (pointerDown: { preventDefault(): void }): void => pointerDown.preventDefault();
+
 /** Answers what gives the focus back to whoever has it now. */
 export function rememberFocus(): () => void {
   const { activeElement } = document;

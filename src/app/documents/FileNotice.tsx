@@ -1,5 +1,5 @@
-import type { MouseEvent } from "react";
 import { Button } from "../controls/Button.tsx";
+import { leaveFocus } from "../lostFocus.ts";
 import { showError } from "../notices/notices.ts";
 import type { DocumentState, TextDocument } from "./textDocument.ts";
 import "./fileNotice.css";
@@ -25,14 +25,11 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
   return state.error ? notice(`Not saved: ${state.error}`, { "Try Again": save }) : null;
 }
 
-/** The buttons go away once pressed. The text keeps the focus, so that whoever has chosen types on in it. */
-const leaveFocus = (event: MouseEvent) => event.preventDefault();
-
 const notice = (text: string, choices: Record<string, () => void>) => (
   <div className="file-notice" role="alert">
     <span>{text}</span>
     {Object.entries(choices).map(([name, choose]) => (
-      <Button key={name} onMouseDown={leaveFocus} onClick={choose}>
+      <Button key={name} onPointerDown={leaveFocus} onClick={choose}>
         {name}
       </Button>
     ))}

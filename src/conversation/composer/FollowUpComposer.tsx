@@ -1,9 +1,10 @@
-import { type MouseEvent, type PointerEvent, useRef, useState } from "react";
+import { type MouseEvent, useRef, useState } from "react";
 import { AGENT_MODE_IDS, AGENT_MODES, resolveModeSpec } from "../../agents/modes/index.ts";
 import type { AgentSession, SessionChoices } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
+import { leaveFocus } from "../../app/lostFocus.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { ImageAttachment, ImageThumbnail } from "../../services/images.ts";
 import { formatContextSize, modelSpecs } from "../../services/models/index.ts";
@@ -49,9 +50,6 @@ const onePress =
   ({ detail }: MouseEvent): void => {
     if (detail < 2) press();
   };
-
-/** The next message is written in the same field, also after a click on a button that is switched off by then. */
-const leaveFocus = (event: PointerEvent) => event.preventDefault();
 
 /** Where the user goes on with a session. Another session starts afresh, from its own draft. */
 export const FollowUpComposer = (props: FollowUpComposerProps) => (

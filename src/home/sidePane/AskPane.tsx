@@ -3,6 +3,7 @@ import { memoryCommands } from "../../agents/commands/index.ts";
 import { runMemoryCommand } from "../../agents/rules/index.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
+import { leaveFocus } from "../../app/lostFocus.ts";
 import { AttachedImages } from "../../conversation/composer/AttachedImages.tsx";
 import { ComposerNotice } from "../../conversation/composer/ComposerNotice.tsx";
 import { ContextSizePicker, EffortPicker, MicrophoneButton } from "../../conversation/composer/choices.tsx";
@@ -135,7 +136,7 @@ export function AskPane({ openFiles }: AskPaneProps) {
               />
               <UsagePill />
               {chat.isStreaming ? (
-                <Button icon="square" onClick={chat.stop}>
+                <Button icon="square" onPointerDown={leaveFocus} onClick={chat.stop}>
                   Stop
                 </Button>
               ) : (
@@ -143,6 +144,7 @@ export function AskPane({ openFiles }: AskPaneProps) {
                   variant="primary"
                   icon="arrow-up"
                   disabled={!input.text.trim() && images.length === 0}
+                  onPointerDown={leaveFocus}
                   onClick={() => void submit()}
                 >
                   Send

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { leaveFocus } from "../../../app/lostFocus.ts";
 import { moveFocusByKey } from "../../../app/popup/listKeys.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import { isSendKey } from "../../../conversation/composer/input/sendKey.ts";
@@ -76,7 +77,7 @@ export function ChatComposer({ draft, paneCount, hasCrew }: Props) {
           onKeyDown={onKeyDown}
         />
         {busy ? (
-          <Button icon="square" onClick={store.stop}>
+          <Button icon="square" onPointerDown={leaveFocus} onClick={store.stop}>
             Stop
           </Button>
         ) : (
@@ -84,6 +85,7 @@ export function ChatComposer({ draft, paneCount, hasCrew }: Props) {
             variant="primary"
             icon="arrow-up"
             disabled={!canSend}
+            onPointerDown={leaveFocus}
             onClick={() => void sendChatPrompt(store, text)}
           >
             Send

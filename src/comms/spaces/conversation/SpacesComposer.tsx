@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useCallback, useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { leaveFocus } from "../../../app/lostFocus.ts";
 import {
   attachFiles,
   changeDraft,
@@ -98,7 +99,13 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
           ))}
           {isUploading && <li role="status">Uploading…</li>}
         </ul>
-        <Button variant="primary" icon="arrow-up" disabled={!canSend} onClick={send}>
+        <Button
+          variant="primary"
+          icon="arrow-up"
+          disabled={!canSend}
+          onPointerDown={leaveFocus}
+          onClick={send}
+        >
           Send
         </Button>
       </div>

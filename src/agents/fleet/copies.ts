@@ -131,8 +131,10 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       if (files.undone.length > 0) await files.takeBack();
       throw new Error(files.failed.map(({ reason }) => reason).join("\n"));
     } catch (error) {
-      const reason = `The files could not be restored, so the thread was kept: ${messageOf(error)}`;
-      runs.fail(session.id, `restore-${Date.now()}`, reason);
+      if (isBusy(session)) endTurn(session);
+      // It isn't the agent that has failed, nor its to try again.
+      const text = `The files could not be restored, so the thread was kept: ${messageOf(error)}`;
+      showToast({ kind: "error", text, duration: 0 });
       return null;
     }
   }

@@ -147,6 +147,15 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
 });
 
+test("a session that was given no level of approvals shows the one that it has", async () => {
+  const home = path.join(folders.root, ".tarnwick");
+  mkdirSync(home, { recursive: true });
+  writeFileSync(path.join(home, "permissions.json"), JSON.stringify({ defaultLevel: "full-auto" }));
+  const id = await fleet.launch("look", { workspaceRoot: folders.root, model: "varo-frontier" });
+  await finished(id);
+  expect(get(id).permission).toBe("full-auto");
+});
+
 test("what is entered while the files go back follows when they have", async () => {
   replies = [write("first.txt", "new\n")];
   const id = await launch("make the first");
@@ -340,8 +349,8 @@ test("a roll-back that can't be done keeps the thread and says so", async () => 
     events: events as AgentSession["events"],
   }));
   await fleet.restoreToTurn(id, 1, 1);
-  expect(get(id)).toMatchObject({ status: "failed", followUps: ["more"] });
-  expect(get(id).events.at(-1)).toMatchObject({ type: "agent_failed" });
+  expect(get(id)).toMatchObject({ status: "completed", followUps: ["more"], events });
+  expect(toasts.get().at(-1)?.text).toContain("The files could not be restored, so the thread was kept");
 });
 
 test("queued follow-ups go out one per finished turn", async () => {

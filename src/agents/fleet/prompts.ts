@@ -83,10 +83,10 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
           ...[root, ...extraRoots].map(registerRoot),
         ]);
         const asked = turnOptions(options, model, options.images, notes);
-        const { session_id } = await createSession({
-          ...sessionSpec(goal, { root, extraRoots }, asked, rules, options),
-          id: message,
-        });
+        const spec = sessionSpec(goal, { root, extraRoots }, asked, rules, options);
+        // What is shown as its level is the one that it has.
+        if (!options.permission) sessions.patch(id, { permission: spec.permission });
+        const { session_id } = await createSession({ ...spec, id: message });
         hook("sessionStart", { session_id, goal });
         return session_id;
       },

@@ -15,7 +15,7 @@ import { SkillPills } from "./followUp/SkillPills.tsx";
 import { useFollowUp } from "./followUp/useFollowUp.ts";
 import { ComposerPlusMenu } from "./menus/ComposerPlusMenu.tsx";
 import { PromptField } from "./PromptField.tsx";
-import { loadComposerPermission, saveComposerPermission } from "./permission.ts";
+import { saveComposerPermission } from "./permission.ts";
 import { skillInFront } from "./skillInFront.ts";
 import "./composer.css";
 import "./followUp/followUp.css";
@@ -61,7 +61,6 @@ function SessionComposer(props: FollowUpComposerProps) {
   const card = useRef<HTMLDivElement>(null);
   const plusButton = useRef<HTMLButtonElement>(null);
   const [plusOpen, setPlusOpen] = useState(false);
-  const [permission, setPermission] = useState(agent.permission ?? loadComposerPermission());
   const { input, attachments, dictation, pushToTalk, models, ...composer } = useFollowUp(props, card);
   const mode = agent.mode ?? "build";
   const modeLabel = resolveModeSpec(mode).label;
@@ -115,9 +114,8 @@ function SessionComposer(props: FollowUpComposerProps) {
                 onChange={(id) => onConfigure({ mode: id })}
               />
               <AutonomyPicker
-                value={permission}
+                value={agent.permission ?? "default-approvals"}
                 onChange={(level) => {
-                  setPermission(level);
                   saveComposerPermission(level);
                   onConfigure({ permission: level });
                 }}

@@ -12,9 +12,10 @@ import type { HomeHost } from "./homeHost.ts";
 
 const SIDE_CHAT_LENGTH = 12_000;
 
-/** A child works where its parent does. */
-export const childOptions = ({ id, worktree, workspaceRoot }: AgentSession) => ({
+/** A child works where its parent does, and may do as much without asking. */
+export const childOptions = ({ id, worktree, workspaceRoot, permission }: AgentSession) => ({
   parentId: id,
+  ...(permission && { permission }),
   worktree,
   workspaceRoot,
 });

@@ -43,12 +43,13 @@ beforeEach(() => {
 });
 
 test("a side chat works where its parent does", async () => {
-  const parent = session({ worktree: "/w/tree", workspaceRoot: "/w", followUps: ["then this"] });
+  const place = { worktree: "/w/tree", workspaceRoot: "/w", permission: "full-auto" } as const;
+  const parent = session({ ...place, followUps: ["then this"] });
   const home = host(parent);
   await startSideChat(home, parent, "");
   expect(launch).toHaveBeenCalledWith(
     expect.stringContaining("then this"),
-    expect.objectContaining({ parentId: parent.id, worktree: "/w/tree", workspaceRoot: "/w", mode: "ask" }),
+    expect.objectContaining({ ...place, parentId: parent.id, mode: "ask" }),
   );
   expect(home.openToSide).toHaveBeenCalledWith("agent-new");
   const isCut = async (length: number) => {

@@ -1,6 +1,7 @@
 import { type DragEvent, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { leaveFocus } from "../../app/lostFocus.ts";
 import { withoutImageText } from "../../services/controlPlane/index.ts";
 import "./queuedFollowUps.css";
 
@@ -88,13 +89,20 @@ export function QueuedFollowUps({ items, isHeld, onReorder, onRemove, onSendNow,
               <Button
                 variant="quiet"
                 data-tip="Give this to the agent at its next step, without stopping it"
+                onPointerDown={leaveFocus}
                 onClick={() => void sendNow(index)}
               >
                 Send now
               </Button>
             )}
             {onRemove && (
-              <IconButton icon="x" size={13} label="Remove from queue" onClick={() => onRemove(index)} />
+              <IconButton
+                icon="x"
+                size={13}
+                label="Remove from queue"
+                onPointerDown={leaveFocus}
+                onClick={() => onRemove(index)}
+              />
             )}
           </li>
         ))}

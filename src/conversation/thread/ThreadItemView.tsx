@@ -4,6 +4,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { leaveFocus } from "../../app/lostFocus.ts";
 import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
 import { ResponseFooter } from "../footer/ResponseFooter.tsx";
 import type { ThreadRow } from "../rows/types.ts";
@@ -124,7 +125,9 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
             <LinkedText text={failureText(turn, isNewest)} />
           </p>
           {isNewest && !turn.live && !isAsked && onRetry && (
-            <Button onClick={() => onRetry(turn)}>Try again</Button>
+            <Button onPointerDown={leaveFocus} onClick={() => onRetry(turn)}>
+              Try again
+            </Button>
           )}
         </div>
       );

@@ -226,8 +226,8 @@ const abortWaiting = (operation: GitOperation, root?: string) =>
   runAction(
     `steps=$(git rev-parse --git-path rebase-merge)
 [ -d "$steps" ] || steps=$(git rev-parse --git-path rebase-apply)
-from=$(cat "$steps/orig-head" 2>/dev/null || git rev-parse -q --verify CHERRY_PICK_HEAD || echo HEAD)
 start=$(cat "$steps/onto" 2>/dev/null || echo ${TARGETS["--abort"]})
+from=$(cat "$steps/orig-head" 2>/dev/null || git rev-parse -q --verify CHERRY_PICK_HEAD || echo "$start")
 last=$(git rev-parse HEAD)
 made=$(git log --no-color --no-show-signature --format='  %h %s' --no-merges --cherry-pick --right-only "$from...$last" "^$start" --)
 ${ENGLISH_GIT} ${operation} --abort 2>&1 || exit

@@ -465,6 +465,12 @@ it.each([
 it.each([
   ["rebase", ["main"], continueRebase, abortRebase],
   ["cherry-pick", ["task~2", "task~1", "task"], continuePick, pickAbort],
+  [
+    "revert",
+    ["--no-edit", "task~1", "task~3"],
+    (at: string) => continueOperation("revert", at),
+    (at: string) => abortOperation("revert", at),
+  ],
 ] as const)(
   "tells which commits with own lines go when a %s is aborted",
   async (operation, onto, goOn, leave) => {
@@ -483,7 +489,7 @@ it.each([
     commit("a.txt", "two");
     git(root, "checkout", "-q", "main");
     commit("a.txt", "main");
-    if (operation === "rebase") git(root, "checkout", "-q", "task");
+    if (operation !== "cherry-pick") git(root, "checkout", "-q", "task");
     const begin = () => expect(() => git(root, operation, ...onto)).toThrow();
     begin();
     expect((await leave(root)).output).toBe("");
@@ -495,7 +501,7 @@ it.each([
     expect([ok, git(root, "status", "--short")]).toEqual([true, ""]);
     const [, id = "", subject] =
       /^Warning: you are leaving .*\n.*:\n\n {2}(\w+) (.*)\n\n$/.exec(output) ?? [];
-    expect(subject).toBe("one");
+    expect(subject).toBe(operation === "revert" ? 'Revert "one"' : "one");
     expect(git(root, "show", `${id}:own.txt`)).toBe("mine\n");
   },
 );

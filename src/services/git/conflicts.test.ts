@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, it } from "vitest";
 import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
+import { commitStaged } from "./commit.ts";
 import {
   abortRebase,
   continueMerge,
@@ -73,6 +74,39 @@ it.each([
   expect(readFileSync(joined, "utf8")).toBe(`mine\n1\n2\n3\n${name === "continued" ? "task" : "4"}\n`);
 });
 
+it.each([
+  ["Continue", false, (root: string) => continueOperation("cherry-pick", root)],
+  ["Skip", false, (root: string) => skipOperation("cherry-pick", root)],
+  ["Continue after a refusal", true, (root: string) => continueOperation("cherry-pick", root)],
+] as const)("own changes are in the way of no further picked commit: %s", async (name, isRefused, act) => {
+  const lines = "1\n2\n3\n4\n5\n6\n";
+  const root = createTrustedRepository(workspace, `in the way ${name}`, {
+    "a.txt": "base\n",
+    "b.txt": lines,
+  });
+  git(root, "checkout", "-qb", "task");
+  writeFiles(root, { "a.txt": "task\n" });
+  git(root, "commit", "-qam", "one");
+  writeFiles(root, { "b.txt": `${lines}task\n` });
+  git(root, "commit", "-qam", "two");
+  git(root, "checkout", "-q", "main");
+  const mine = { "b.txt": `mine\n${lines}` };
+  if (isRefused) writeFiles(root, mine);
+  else {
+    writeFiles(root, { "a.txt": "main\n" });
+    git(root, "commit", "-qam", "main");
+  }
+  expect(() => git(root, "cherry-pick", "main..task")).toThrow();
+  if (!isRefused) {
+    writeFiles(root, { ...mine, "a.txt": "both\n" });
+    await markResolved("a.txt", root);
+  }
+  expect(await act(root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%s")).toBe("two\n");
+  expect(git(root, "status", "--short")).toBe(" M b.txt\n");
+  expect(readFileSync(path.join(root, "b.txt"), "utf8")).toBe(`mine\n${lines}task\n`);
+});
+
 it("begins again with a commit that was refused, instead of leaving it out", async () => {
   const root = makeBranches("refused");
   expect(() => git(root, "cherry-pick", "main..task")).toThrow();
@@ -80,9 +114,12 @@ it("begins again with a commit that was refused, instead of leaving it out", asy
   await markResolved("a.txt", root);
   for (let attempt = 0; attempt < 2; attempt++)
     expect(await continueOperation("cherry-pick", root)).toMatchObject({ ok: false });
+  writeFiles(root, { "own.txt": "mine\n" });
+  git(root, "add", "own.txt");
+  expect(await commitStaged("Mine", root)).toEqual(ok);
   rmSync(path.join(root, "b.txt"));
   expect(await continueOperation("cherry-pick", root)).toEqual(ok);
-  expect(git(root, "log", "-2", "--format=%s")).toBe("#43 Next\n#42 Fix login\n");
+  expect(git(root, "log", "-3", "--format=%s")).toBe("#43 Next\nMine\n#42 Fix login\n");
   expect([git(root, "status", "--short"), existsSync(path.join(root, ".git/sequencer"))]).toEqual([
     "",
     false,

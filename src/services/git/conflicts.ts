@@ -16,6 +16,8 @@ import type { GitOperation } from "./statusParser.ts";
 import {
   appliesPatches,
   getWaitingOperation,
+  hasMorePicks,
+  KEEP_REFUSED,
   listDeleted,
   listStagedAgainst,
   listUnmerged,
@@ -269,8 +271,9 @@ async function leave(
   const restored = await runGitOnTopPaths("restore", [...solutions, ...deleted], root);
   if (!restored.ok) return restored;
   const own = await listUnstaged(root);
-  // Only a rebase resets all other files as well.
-  const written = operation === "rebase" ? own : await listStagedAgainst(TARGETS[way], root);
+  // A rebase resets all other files as well, and git begins with no further commit that would write into changed ones.
+  const needsAll = operation === "rebase" || (way === "--skip" && (await hasMorePicks(root)));
+  const written = needsAll ? own : await listStagedAgainst(TARGETS[way], root);
   const inTheWay = own.filter((name) => written.includes(name));
   return keepOwnChanges(inTheWay, operation, root, () =>
     way === "--abort" ? abortWaiting(operation, root) : runGit(`${operation} ${way}`, root),
@@ -293,24 +296,14 @@ export const abortOperation = (operation: PickOperation, root?: string): Promise
 /** Goes on without the commit that is being applied, or of which nothing is left. */
 export const skipOperation = (operation: PickOperation | "rebase", root?: string): Promise<GitActionResult> =>
   leave(operation, "--skip", root);
-/**
- * Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. One that it
- * refuses to begin with, as where the user's own changes are in the way, it takes for done the next time. So that is noted,
- * and the commit put on the list once more.
- */
-export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
-  continueWith(
-    `steps=$(git rev-parse --git-path sequencer)
-isBegun() { git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; }
-if isBegun; then git commit 2>&1 || exit 1
-elif [ "$(cat "$steps/refused" 2>/dev/null)" = "$(git rev-parse HEAD)" ]; then
-  { head -n 1 "$steps/todo"; cat "$steps/todo"; } >"$steps/todo.new" && mv "$steps/todo.new" "$steps/todo"
-fi
-rm -f "$steps/refused"
-[ ! -e "$steps/todo" ] || git ${operation} --continue 2>&1 || {
-  code=$?
-  [ ! -e "$steps/todo" ] || isBegun || git rev-parse HEAD >"$steps/refused"
-  exit $code
-}`,
-    root,
-  );
+/** Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. */
+export async function continueOperation(operation: PickOperation, root?: string): Promise<GitActionResult> {
+  const act = () =>
+    continueWith(
+      `if git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; then git commit 2>&1 || exit 1; fi
+${KEEP_REFUSED}
+[ ! -e "$steps/todo" ] || git ${operation} --continue 2>&1`,
+      root,
+    );
+  return keepOwnChanges((await hasMorePicks(root)) ? await listUnstaged(root) : [], operation, root, act);
+}

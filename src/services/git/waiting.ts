@@ -1,7 +1,7 @@
 /** A merge, rebase or the like that waits for the user. Many of git's commands would forget it without a word. */
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { unquotePath } from "./paths.ts";
-import { type GitActionResult, readGit, runQuery } from "./run.ts";
+import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
 import { type GitOperation, parseOperation } from "./statusParser.ts";
 import { OPERATION_SCRIPT } from "./statusScript.ts";
 
@@ -171,6 +171,21 @@ export async function listLeftOut(operation: GitOperation, root?: string): Promi
   return [...leftOut, ...putBack];
 }
 
+/** Several commits are picked or reverted, or were until the last one stopped. */
+export const hasMorePicks = async (root?: string): Promise<boolean> =>
+  (await runQuery('[ -e "$(git rev-parse --git-path sequencer/todo)" ]', root)) !== null;
+
+/**
+ * Shell text. Of several picked commits git takes the first one on its list for done when it goes on, also where it had
+ * refused to begin with it: then HEAD is where git has stopped, and no commit is being applied. Such a one is put on the
+ * list twice.
+ */
+export const KEEP_REFUSED = `steps=$(git rev-parse --git-path sequencer)
+if [ "$(cat "$steps/abort-safety" 2>/dev/null)" = "$(git rev-parse HEAD)" ] &&
+  [ "$(sed -n 1p "$steps/todo")" != "$(sed -n 2p "$steps/todo")" ] &&
+  ! { git rev-parse -q --verify CHERRY_PICK_HEAD || git rev-parse -q --verify REVERT_HEAD; } >/dev/null
+then sed 1p "$steps/todo" >"$steps/todo.new" && mv "$steps/todo.new" "$steps/todo"; fi`;
+
 /** Stopped at a conflict, and not because somebody wants to change the commit that was just applied. */
 const AT_CONFLICT = `dir=$(git rev-parse --git-path rebase-merge)
 if [ -d "$dir" ]; then [ -e "$dir/stopped-sha" ] && [ ! -e "$dir/amend" ]; else :; fi`;
@@ -187,7 +202,11 @@ export async function commitUnlessFalse(
     return { ok: false, output: REBASE_COMMITS };
   }
   const leftOut = await listLeftOut(operation, root);
-  if (leftOut.length === 0) return commit();
+  if (leftOut.length === 0) {
+    // Behind another commit git would never come back to it.
+    if (operation !== "merge") await runAction(KEEP_REFUSED, root, { changesFiles: false });
+    return commit();
+  }
   const output = `This commit would end the ${operation} without some of its changes: ${leftOut.join(", ")}. Stage them, or press “Continue” to go on without.`;
   return { ok: false, output };
 }

@@ -108,8 +108,9 @@ export const hasCompleted = (turn: readonly SessionEvent[]): boolean =>
  * their service have told. One that is still at work has no end either.
  */
 export function wasStopped(turn: readonly SessionEvent[]): boolean {
+  // One that was taken up again has the end of its first attempt.
   const last = turn.findLast((event) => opensTurn(event) || endsSession(event));
-  return last !== undefined && opensTurn(last);
+  return turn.length > 0 && !(last && endsSession(last));
 }
 
 /** When the newest prompt was worked on, in a session that does nothing now. */

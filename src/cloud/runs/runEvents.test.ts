@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { promptTurnsOfSession, wasStopped } from "../../agents/session/turns.ts";
 import type { CloudRunStep } from "../../lib/cloudRuns/records.ts";
 import { cloudStepsToEvents, createRunReader } from "./runEvents.ts";
 import { cloudRunToAgent } from "./runSession.ts";
@@ -85,6 +86,18 @@ test("a run is a session, with a turn for each thing that the user says", () => 
   expect(
     ["succeeded", "pending", "error"].map((state) => cloudRunToAgent({ ...run, state }, []).status),
   ).toEqual(["completed", "failed", "failed"]);
+});
+
+test("a run tells which of its turns were stopped, also of the first", () => {
+  const steps: CloudRunStep[] = [
+    { step: "user", content: "Fix it" },
+    step("message", { text: "Fixing" }),
+    step("stopped"),
+    { ...step("follow_up"), content: "Test it" },
+    step("finish", { summary: "Tested." }),
+  ];
+  const session = cloudRunToAgent({ id: "r", state: "succeeded", steps }, steps);
+  expect(promptTurnsOfSession(session).map(wasStopped)).toEqual([true, false]);
 });
 
 test("a reader goes on where it stopped, and begins anew for other steps", () => {

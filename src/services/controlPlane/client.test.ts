@@ -170,6 +170,55 @@ it("asks again where a connection has died without a word, as after a change of 
   expect(asked).toHaveLength(6);
 });
 
+it("sends what has waited in a long silence as soon as the line is back", async () => {
+  vi.useFakeTimers();
+  let isSilent = true;
+  const asked: string[] = [];
+  shell.tarnwick = {
+    fetch(url: string) {
+      asked.push(new URL(url).pathname);
+      if (isSilent) return new Promise(() => {});
+      return Promise.resolve({ status: 200, statusText: "OK", headers: {}, body: '"here"' });
+    },
+  };
+  const send = (path: string) => cloudRequest(path, { method: "POST", body: {} });
+  const waiting = [send("/v1/alone")];
+  await vi.advanceTimersByTimeAsync(155_000);
+  isSilent = false;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await waiting[0]).toBe("here");
+
+  isSilent = true;
+  waiting.push(send("/v1/first"), send("/v1/second"));
+  await vi.advanceTimersByTimeAsync(155_000);
+  isSilent = false;
+  asked.length = 0;
+  await cloudRequest("/v1/question");
+  expect(await Promise.all(waiting)).toEqual(Array(3).fill("here"));
+  expect(asked).toEqual(["/v1/question", "/v1/first", "/v1/second"]);
+});
+
+it("asks a server that is busy with a long task, and answers others, less and less often", async () => {
+  vi.useFakeTimers();
+  const asked: number[] = [];
+  const start = Date.now();
+  shell.tarnwick = {
+    fetch(url: string) {
+      if (url.endsWith("/long")) {
+        asked.push((Date.now() - start) / 1000);
+        return new Promise(() => {});
+      }
+      return Promise.resolve({ status: 200, statusText: "OK", headers: {}, body: '"here"' });
+    },
+  };
+  void cloudRequest("/v1/long", { method: "POST" });
+  for (let i = 0; i < 60; i += 1) {
+    await vi.advanceTimersByTimeAsync(5000);
+    await cloudRequest("/v1/question");
+  }
+  expect(asked).toEqual([0, 10, 30, 70, 150]);
+});
+
 it("knows the people also of an earlier control plane, which doesn't tell who has left", async () => {
   answer = (_request, response) => sendJson(response, 200, { people: [] });
   expect(await listEverybody()).toEqual({ people: [], former: [] });

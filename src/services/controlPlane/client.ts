@@ -1,6 +1,7 @@
 /** How every call to the cloud control plane is made: address, token, transport and error text. */
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { createListeners } from "../../lib/listeners.ts";
 import { REPEAT_HEADER } from "../../lib/repeatedRequests.ts";
 import { failureOnTheWay, isServerAway, SERVER_AWAY } from "../../lib/serverAway.ts";
 import { controlPlaneToken, noteSignInEnded } from "../account.ts";
@@ -101,19 +102,44 @@ export interface CloudRequest {
 
 /** After a sleep or a change of network, a dead connection says nothing for minutes. */
 const SILENCE_MS = 10_000;
+/** A longer wait would go on for as long again once the line is back. */
+const LONGEST_SILENCE_MS = 20_000;
 /** Longer ones may still be on their way. */
 const LONGEST_REPEATED = 100_000;
 
-/** While no answer comes, asks again on another connection, each time after a longer wait. The first outcome counts. */
-function askUntilAnswered(ask: () => Promise<Response>): Promise<Response> {
+const endsOfSilence = createListeners();
+let answeredAt = 0;
+function noteAnswer(): void {
+  const silence = Date.now() - answeredAt;
+  answeredAt = Date.now();
+  if (silence >= SILENCE_MS) endsOfSilence.notify();
+}
+
+/**
+ * While no answer comes, asks again on another connection: now and then, and at once when another question was answered
+ * after a silence. A server that answers others is busy with this one, and asked less and less often. The first outcome
+ * counts.
+ */
+async function askUntilAnswered(ask: () => Promise<Response>): Promise<Response> {
   const { promise, resolve, reject } = Promise.withResolvers<Response>();
   let timer: ReturnType<typeof setTimeout>;
+  let stopListening: (() => void) | undefined;
   const askNow = (patience: number) => {
-    timer = setTimeout(askNow, patience, 2 * patience);
+    const askedAt = Date.now();
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      stopListening ??= endsOfSilence.add(() => askNow(SILENCE_MS));
+      askNow(answeredAt > askedAt ? 2 * patience : Math.min(2 * patience, LONGEST_SILENCE_MS));
+    }, patience);
     ask().then(resolve, reject);
   };
   askNow(SILENCE_MS);
-  return promise.finally(() => clearTimeout(timer));
+  const reply = await promise.finally(() => {
+    clearTimeout(timer);
+    stopListening?.();
+  });
+  noteAnswer();
+  return reply;
 }
 
 /** Long enough for a control plane that is started again on a busy machine. */

@@ -75,7 +75,7 @@ type MessageRow = Omit<Message, Flag | "reactions" | "files"> &
   Record<Flag, number> & { reactions: string; files: string; task_id: string | null };
 
 const MESSAGE = `SELECT m.id, m.channel_id, m.thread_root_id, coalesce(a.name, m.author_name) AS author,
-    coalesce(m.author_id, '') AS author_user_id, m.author_kind, m.body, m.created_at, m.edited, m.deleted, m.pinned, m.task_id,
+    coalesce(m.author_id, '') AS author_user_id, m.author_kind, m.body, m.created_at, m.edited, m.deleted, m.pinned, m.task_id, m.draft_id,
     (SELECT count(*) FROM spaces_messages r WHERE r.thread_root_id = m.id AND r.deleted = 0) AS reply_count,
     (SELECT json_group_array(json_array(emoji, count, mine)) FROM (
        SELECT emoji, count(*) AS count, max(account_id = ?2) AS mine FROM spaces_reactions

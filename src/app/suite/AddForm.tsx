@@ -22,7 +22,11 @@ interface AddFormProps<Choice> {
 /** Makes a new record of nothing but its title. */
 export function AddForm<Choice = undefined>(props: AddFormProps<Choice>) {
   const { label, about = "", action, onAdd, usual, children } = props;
-  const { text, choice, write, choose, submit } = useSending(`${label} ${about}`, onAdd, usual as Choice);
+  const { text, waiting, choice, write, choose, submit } = useSending(
+    `${label} ${about}`,
+    onAdd,
+    usual as Choice,
+  );
   return (
     <form
       className="suite-add"
@@ -35,6 +39,7 @@ export function AddForm<Choice = undefined>(props: AddFormProps<Choice>) {
       <TextField
         aria-label={label}
         placeholder={label}
+        hint={waiting}
         maxLength={200}
         spellCheck
         value={text}

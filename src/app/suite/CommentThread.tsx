@@ -84,6 +84,7 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
             <TextField
               aria-label="Reply"
               placeholder="Reply"
+              hint={reply.waiting}
               maxLength={MAX_REPLY}
               spellCheck
               value={reply.text}

@@ -31,7 +31,11 @@ export function NoteForm<Choice = undefined>({
   usual,
   children,
 }: NoteFormProps<Choice>) {
-  const { text, choice, write, choose, submit } = useSending(`note on ${about}`, onSend, usual as Choice);
+  const { text, waiting, choice, write, choose, submit } = useSending(
+    `note on ${about}`,
+    onSend,
+    usual as Choice,
+  );
   return (
     <form
       className="suite-note"
@@ -43,6 +47,7 @@ export function NoteForm<Choice = undefined>({
       <TextArea
         aria-label={label}
         placeholder={label}
+        hint={waiting}
         rows={2}
         maxLength={maxLength}
         value={text}

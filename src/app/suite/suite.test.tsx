@@ -94,3 +94,12 @@ test("titles typed one after the other all arrive in their order, and come back 
   await user.type(field, "{Enter}");
   await waitFor(() => expect(arrived.slice(4)).toEqual(["Delta", "Epsilon"]));
 });
+
+test("what has left its field is named until an answer comes", async () => {
+  const answer = Promise.withResolvers<boolean>();
+  render(<AddForm label="New issue" action="Issue" onAdd={() => answer.promise} />);
+  await userEvent.type(screen.getByRole("textbox", { name: "New issue" }), "No sound{Enter}");
+  await screen.findByText("Sending “No sound”…");
+  answer.resolve(true);
+  await waitFor(() => expect(screen.queryByText(/Sending/)).toBeNull());
+});

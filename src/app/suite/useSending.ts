@@ -1,4 +1,6 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
+import { shorten } from "../../lib/shorten.ts";
+import { shortList } from "../../lib/shortList.ts";
 import { getAccount } from "../../services/account.ts";
 import { askUnderName } from "../../services/controlPlane/client.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
@@ -79,8 +81,29 @@ async function sendAll(of: string, usual: Send) {
   busy.delete(key);
 }
 
+/** Mostly the answer is there before a word about it could be read. */
+const SOON_MS = 700;
+const MOST_SHOWN = 60;
+
+function useWaitingNote(entries: readonly Entry[] = []): string | undefined {
+  const [isLate, setLate] = useState(false);
+  const first = entries[0]?.id;
+  useEffect(() => {
+    if (!first) return;
+    const timer = setTimeout(() => setLate(true), SOON_MS);
+    return () => {
+      clearTimeout(timer);
+      setLate(false);
+    };
+  }, [first]);
+  if (!isLate || !first) return undefined;
+  return `Sending ${shortList(entries.map(({ text }) => `“${shorten(text, MOST_SHOWN)}”`))}…`;
+}
+
 export interface Sending<Choice> {
   text: string;
+  /** Names what has left the field and got no answer yet. */
+  waiting: string | undefined;
   /** Goes with the text, and comes back with it. */
   choice: Choice;
   write(text: string): void;
@@ -97,7 +120,8 @@ export function useSending(of: string, send: (text: string) => Promise<boolean>)
 export function useSending<Choice>(of: string, send: Send<Choice>, usual: Choice): Sending<Choice>;
 export function useSending<Choice>(of: string, sendChosen: Send<Choice>, usual?: Choice): Sending<Choice> {
   const send: Send = (text, choice) => sendChosen(text, (choice ?? usual) as Choice);
-  const [{ text, choice }] = useDraft(of, NOTHING);
+  const [{ text, choice, leaving }] = useDraft(of, NOTHING);
+  const waiting = useWaitingNote(leaving);
   const writer = getAccount()?.email;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only what was left behind, not what is sent from here
   useEffect(() => {
@@ -106,6 +130,7 @@ export function useSending<Choice>(of: string, sendChosen: Send<Choice>, usual?:
   }, [of, writer]);
   return {
     text,
+    waiting,
     choice: (choice ?? usual) as Choice,
     choose: (choice) => change(of, writer, (now) => ({ ...now, choice, entry: undefined })),
     write(text) {

@@ -53,6 +53,8 @@ export interface SpacesMessage {
   files: SpacesFile[];
   /** "" for a direct message. */
   channel_name: string;
+  /** Under which its writer's window sent it. An older server doesn't say. */
+  draft_id?: string | null;
 }
 
 /** Up to where everything has been fetched. */

@@ -1,10 +1,12 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { ThreadEntries } from "../../../conversation/thread/ThreadEntries.tsx";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import type { SpacesMessage } from "../client.ts";
+import { getDraft, type OwnMessage, onDraftsChange } from "../state/drafts.ts";
 import type { Spaces } from "../state/spaces.ts";
 import type { Feed } from "../state/spacesState.ts";
+import { LeavingMessages } from "./LeavingMessages.tsx";
 import { SpacesMessageRow } from "./SpacesMessageRow.tsx";
 import "./messages.css";
 
@@ -37,13 +39,12 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
   const [firstDrawn] = virtualizer.getVirtualItems();
   useOlderMessages(spaces, feed, firstDrawn !== undefined && firstDrawn.index < LOAD_AHEAD);
 
-  const last = feed.messages.at(-1);
-  const isOwn = last?.author_user_id === spaces.me();
+  const leaving = useLeaving(feed);
+  const lastWritten = leaving.at(-1)?.id;
   // Wherever the user was reading: they have just written this.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
   useEffect(() => {
-    if (isOwn) scrollToEnd();
-  }, [last?.id]);
+    if (lastWritten) scrollToEnd();
+  }, [lastWritten, scrollToEnd]);
 
   return (
     <div className="spaces-scroll-area">
@@ -56,7 +57,7 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
         onScroll={onScroll}
       >
         <div ref={content} className="spaces-messages">
-          {feed.isWhole && items.length === 0 && (
+          {feed.isWhole && items.length === 0 && leaving.length === 0 && (
             <p className="spaces-none">Nothing has been said here yet.</p>
           )}
           <ThreadEntries items={items} virtualizer={virtualizer} className="spaces-row">
@@ -72,6 +73,7 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
               </>
             )}
           </ThreadEntries>
+          {leaving.length > 0 && <LeavingMessages messages={leaving} people={spaces.state.get().people} />}
         </div>
       </section>
       {!isAtEnd && (
@@ -84,6 +86,15 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
       )}
     </div>
   );
+}
+
+/** An answer can get lost, or come after the message itself. */
+function useLeaving({ key, messages }: Feed): readonly OwnMessage[] {
+  const leaving = useSyncExternalStore(
+    onDraftsChange,
+    useCallback(() => getDraft(key).leaving, [key]),
+  );
+  return leaving?.filter(({ id }) => !messages.some(({ draft_id }) => draft_id === id)) ?? [];
 }
 
 function withDays(messages: readonly SpacesMessage[]): ShownMessage[] {

@@ -9,7 +9,7 @@ import type { Feed } from "./spacesState.ts";
 
 export const MAX_MESSAGE_ATTACHMENTS = 10;
 
-interface Message {
+export interface OwnMessage {
   /** The service takes it once, also when its answer got lost. */
   id: string;
   text: string;
@@ -24,14 +24,14 @@ export interface Draft {
   /** As what the text was sent before. */
   sent?: { id: string; content: string } | undefined;
   /** Have left the field, in their order. */
-  leaving?: readonly Message[];
+  leaving?: readonly OwnMessage[];
   /** Came back while the next one was being written; they follow it into the field. */
-  returned?: readonly Message[];
+  returned?: readonly OwnMessage[];
 }
 
 const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
 
-const contentOf = ({ text, files }: Pick<Message, "text" | "files">) =>
+const contentOf = ({ text, files }: Pick<OwnMessage, "text" | "files">) =>
   JSON.stringify([text, files.map(({ id }) => id)]);
 
 /** The next message that came back stands in the field when that is free. */

@@ -11,6 +11,8 @@ import {
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { toasts } from "../../../app/notices/notices.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
+import { CHECK_CONNECTION } from "../../../lib/messageOf.ts";
+import { SERVER_AWAY } from "../../../lib/serverAway.ts";
 import type { SpacesChannel, SpacesFile } from "../client.ts";
 import { changeDraft, getDraft, sendDraft, writeMessage } from "./drafts.ts";
 import { openSpaces, type Spaces } from "./spaces.ts";
@@ -81,6 +83,22 @@ it("shows what others write, also when its first question failed", async () => {
   await post(bob, general, "hello");
   await vi.waitFor(() => expect(shown()).toEqual(["hello"]));
   await vi.waitFor(() => expect(failures).toBeGreaterThan(1));
+});
+
+it("fills a conversation that was opened while the server was away, once that is back", async () => {
+  const channel = await create(ada, "outage");
+  await post(bob, channel, "before");
+  const { openConversation, state } = await open();
+  await vi.waitFor(() => expect(state.get().online.size).toBeGreaterThan(0));
+  network = () => {
+    throw new Error(`Nobody is there. ${CHECK_CONNECTION}`);
+  };
+  await openConversation(channel.id);
+  expect(state.get().error).toBe(SERVER_AWAY);
+  network = () => {};
+  await post(bob, channel, "after");
+  await vi.waitFor(() => expect(shown()).toEqual(["before", "after"]));
+  expect(state.get().error).toBe("");
 });
 
 it("a message that was deleted by a slip comes back, in the same place", async () => {

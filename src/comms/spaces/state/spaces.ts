@@ -2,6 +2,7 @@
 import { showError, showUndo } from "../../../app/notices/notices.ts";
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { SERVER_AWAY } from "../../../lib/serverAway.ts";
 import { listPeople } from "../../../services/controlPlane/people.ts";
 import {
   createChannel,
@@ -108,19 +109,25 @@ export function openSpaces() {
     if (list.count(messages)) markSeen();
     else await refreshChannels();
   };
+  /** The server answers: what couldn't be loaded while it was away comes now. At the start, all that is open. */
+  const catchUp = async (isStart = false) => {
+    const { conversation, thread, channels, error } = get();
+    if (error === SERVER_AWAY) set({ error: "" });
+    for (const feed of [conversation, thread])
+      if (feed && (isStart || !feed.isLoaded)) await attempt(() => loadFeed(feed));
+    if (isStart || !channels) await refreshChannels();
+    else markSeen();
+  };
   const poller = createUpdatesPoller({
     async apply({ messages, changed }: SpacesUpdates) {
+      await catchUp();
       if (changed.length > 0) {
         applyChanges(changed);
         list.change(changed);
       }
       await receive(messages);
     },
-    async onStart() {
-      const { conversation, thread } = get();
-      for (const feed of [conversation, thread]) if (feed) await loadFeed(feed);
-      await refreshChannels();
-    },
+    onStart: () => catchUp(true),
   });
 
   const onEvent = (event: SpacesLiveEvent) => {

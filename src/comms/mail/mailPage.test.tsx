@@ -186,6 +186,19 @@ it("lists a message no more that turns out to be gone, and no failure that is pa
   await screen.findByText("Nothing here.");
 });
 
+it("shows the day instead of the time from midnight on", async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "late", text: "late" });
+  showPage();
+  const time = async () =>
+    (await screen.findByText("late")).parentElement?.querySelector("time")?.textContent;
+  expect(await time()).toMatch(/^\d+:\d\d/);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  await userEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  await waitFor(async () => expect(await time()).toMatch(/^[A-Z][a-z]+ \d+/));
+  deleteElsewhere("late");
+});
+
 it("says once that a message is gone, and no more above the next one", async () => {
   for (const subject of ["left", "deleted"])
     await deliver(imap.maildir, { from: "ann@example.com", subject });

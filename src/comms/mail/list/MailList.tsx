@@ -70,6 +70,7 @@ export function MailList(props: MailListProps) {
             <MailRow
               key={key}
               message={message}
+              time={formatMailDate(message.date)}
               isSelected={key === selected}
               accountName={accountNames?.[message.account]}
               onOpen={onOpen}
@@ -90,12 +91,15 @@ export function MailList(props: MailListProps) {
 
 interface MailRowProps {
   message: MailSummary;
+  /** Another one from midnight on, while the message stays the same. */
+  time: string;
   isSelected: boolean;
   accountName?: string;
   onOpen(message: MailSummary): void;
 }
 
-const MailRow = memo(function MailRow({ message, isSelected, accountName, onOpen }: MailRowProps) {
+const MailRow = memo(function MailRow(props: MailRowProps) {
+  const { message, time, isSelected, accountName, onOpen } = props;
   const { box, from, to, subject, date, seen, flagged } = message;
   return (
     <li>
@@ -115,7 +119,7 @@ const MailRow = memo(function MailRow({ message, isSelected, accountName, onOpen
           <span className="mail-row-who">
             {box === "sent" ? formatAddressList(to) : addressDisplayName(from)}
           </span>
-          <time dateTime={date}>{formatMailDate(date)}</time>
+          <time dateTime={date}>{time}</time>
         </span>
         <span className="mail-row-subject">{subject || "(no subject)"}</span>
         {accountName && <span className="mail-row-account">{accountName}</span>}

@@ -32,7 +32,8 @@ export async function checkoutAgentBranch(
     return { ok: true, note: `You have all of ${branch} in your workspace already.`, branch };
   const waiting = await getWaitingOperation(userRoot);
   if (waiting) return refuse(waitingText(waiting));
-  if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
+  // Whatever is changed within a submodule stays there.
+  if (await readGit("status --porcelain --untracked-files=no --ignore-submodules=dirty", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
   }
   const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));

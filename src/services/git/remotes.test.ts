@@ -512,11 +512,14 @@ describe("agent worktrees", () => {
     });
   });
 
-  it("hand their branch over, unless the user has changes of their own", async () => {
+  it("hand their branch over, unless the user has changes of their own outside submodules", async () => {
+    const library = createRepository(workspace, `library ${count++}`, { "lib.txt": "1\n" });
+    git(root, "submodule", "--quiet", "add", library, "lib");
+    git(root, "commit", "-qm", "lib");
     const { path: relative = "" } = await createAgentWorktree("task", "HEAD", root);
     const worktree = path.join(root, relative);
     writeFiles(worktree, { "agent's file.txt": "1\n" });
-    writeFiles(root, { "a.txt": "mine\n" });
+    writeFiles(root, { "a.txt": "mine\n", "lib/lib.txt": "mine\n" });
     expect(await checkoutAgentBranch(worktree, root, "It's done")).toMatchObject({
       ok: false,
       note: "Your checkout has uncommitted changes. Commit or stash them first.",
@@ -551,7 +554,7 @@ describe("agent worktrees", () => {
       ok: false,
       note: expect.stringMatching(/same lines: later\.txt\..* run git merge \w+\n?$/),
     });
-    expect(git(root, "status", "--short")).toBe("");
+    expect(git(root, "status", "--short")).toBe(" m lib\n");
     expect(git(root, "branch", "--show-current").trim()).toBe("agent/task");
   });
 

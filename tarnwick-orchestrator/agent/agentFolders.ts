@@ -76,7 +76,8 @@ export class AgentFolders {
   get recorded(): string[] {
     const apart: string[] = [];
     for (const folder of [this.root, ...this.extra])
-      if (!apart.some((other) => isInside(other, folder) || isInside(folder, other))) apart.push(folder);
+      if (!apart.some((other) => isReallyInside(other, folder) || isReallyInside(folder, other)))
+        apart.push(folder);
     return apart.flatMap((folder) => [folder, ...repositoriesIn(folder)]);
   }
 

@@ -336,24 +336,46 @@ test("beside any number of new files, a command's changes are known", async () =
   }
 });
 
-test("of two agents' commands at the same time nobody can tell what each has changed", async () => {
-  const begun = Promise.withResolvers<void>();
-  const written = Promise.withResolvers<void>();
-  const [first, second] = await Promise.all([
-    changesOf(async () => {
-      await begun.promise;
-      await sh("echo 1 > a.txt");
-      written.resolve();
-    }),
-    changesOf(() => {
-      begun.resolve();
-      return written.promise;
-    }, {}),
-  ]);
-  expect([first, second]).toEqual([
-    { changes: {}, unclear: ["a.txt"] },
-    { changes: {}, unclear: ["a.txt"] },
-  ]);
+describe("of two agents' commands at the same time", () => {
+  /** A long command in `root`, beside which another one writes in a folder of its own. */
+  const bothIn = async (folder: string) => {
+    const begun = Promise.withResolvers<void>();
+    const written = Promise.withResolvers<void>();
+    const inner = takeNotes();
+    const [outer] = await Promise.all([
+      changesOf(() => {
+        begun.resolve();
+        return written.promise;
+      }),
+      begun.promise
+        .then(() => recorder.during(folder, {}, inner, () => sh(`echo 1 > "${folder}/a.txt"`)))
+        .finally(written.resolve),
+    ]);
+    return { outer, inner: { told: inner.events.length, unclear: inner.unclear } };
+  };
+
+  test.each([
+    ["the same folder", "."],
+    ["a folder within", "app"],
+    ["the same folder by another name", "../link"],
+    ["a folder within by another name", "../link/app"],
+  ])("nobody can tell what each has changed in %s", async (_, name) => {
+    await sh("mkdir app; echo 0 > app/a.txt; git add -A; git commit -qm app; ln -s work ../link");
+    const changed = path.join(name, "a.txt");
+    const real = name.endsWith("app") ? "app/a.txt" : "a.txt";
+    expect(await bothIn(file(name))).toEqual({
+      outer: { changes: {}, unclear: [real] },
+      inner: { told: 0, unclear: [changed] },
+    });
+  });
+
+  test("each one's are known where one has a copy of the project, though that lies within", async () => {
+    await sh("echo /copies >> .git/info/exclude; git worktree add -q copies/one");
+    expect(await bothIn(file("copies/one"))).toEqual({
+      outer: { changes: {}, unclear: [] },
+      inner: { told: 1, unclear: [] },
+    });
+  });
 });
 
 test("what changes while a command goes on in the background is named, unless somebody known did it", async () => {
@@ -368,7 +390,8 @@ test("what changes while a command goes on in the background is named, unless so
     await sh("echo mine > b.txt");
     agent.isBusy = true;
     await command("echo 1 > c.txt");
-    await sh("echo 1 > gen.txt; echo 2 > c.txt; touch mine.txt b.txt");
+    await sh("echo 1 > gen.txt; echo 2 > c.txt; touch mine.txt b.txt; mkdir app");
+    await recorder.during(file("app"), {}, takeNotes(), () => sh("echo another agent > app/x"));
     await save("a.txt", "mine\n");
     await command("echo 1 > d.txt");
     await sh("echo 2 > gen.txt");

@@ -2,7 +2,7 @@ import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { Hider } from "../secretForms.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
-import { isInside, realPlace } from "../workspace/roots.ts";
+import { isReallyInside, realPlace } from "../workspace/roots.ts";
 import { readState, stateBeside, textOf } from "./fileState.ts";
 import { filesBetween, type Look } from "./folderLooks.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
@@ -15,6 +15,7 @@ import {
   noteWrite,
   type Owner,
   ownersNotedIn,
+  shareFiles,
   tellUnattended,
   type UserAction,
   type Watched,
@@ -110,11 +111,14 @@ export class ChangeRecorder {
   }
 
   #begin(watched: Watched, owner: Owner, listener: ChangeListener): Work {
-    const others = [...watched.work];
-    for (const other of others) {
-      other.isShared = true;
-      note(watched, other);
-    }
+    let isShared = false;
+    for (const around of watched.sharing())
+      for (const other of around.work) {
+        if (other.owner === owner) continue;
+        isShared = true;
+        other.isShared = true;
+        note(around, other);
+      }
     // Those of an earlier command.
     notesOf(watched, owner)?.remove();
     const look = async () => {
@@ -134,7 +138,7 @@ export class ChangeRecorder {
     const work: Work = {
       owner,
       running: 0,
-      isShared: others.length > 0,
+      isShared,
       writes: new Map(),
       disputed: new Set(),
       told: look(),
@@ -223,9 +227,11 @@ export class ChangeRecorder {
 
   /** What the user does to files by other means than the editor's. Only what changes meanwhile is in doubt. */
   async duringUserAction<T>(folder: string, action: () => Promise<T>): Promise<T> {
-    const concerned = [...this.#folders].flatMap(([root, watched]) =>
-      isInside(folder, root) || isInside(root, folder) ? [watched] : [],
+    // That may reach into the repositories within.
+    const below = [...this.#folders].flatMap(([root, watched]) =>
+      isReallyInside(folder, root) ? [watched] : [],
     );
+    const concerned = new Set([...below, ...this.#sharing(folder)]);
     const starts = new Map<Watched, UserAction>();
     for (const watched of concerned) {
       const start: UserAction = {};
@@ -252,9 +258,14 @@ export class ChangeRecorder {
   #watched(folder: string): Watched {
     const known = this.#folders.get(folder);
     if (known) return known;
-    const watched = watchFolder(folder, this.#indexes, this.#kept);
+    const watched = watchFolder(folder, this.#indexes, this.#kept, () => this.#sharing(folder));
     this.#folders.set(folder, watched);
     return watched;
+  }
+
+  /** Those that hold some of a folder's files. */
+  #sharing(folder: string): Watched[] {
+    return [...this.#folders].flatMap(([other, watched]) => (shareFiles(folder, other) ? [watched] : []));
   }
 
   #tellChanges(

@@ -57,6 +57,7 @@ export async function tellChanges(
   );
   const ended = conflictsOnlyOf(before, after);
   const begun = conflictsOnlyOf(after, before);
+  const unattended = watched.sharing().flatMap((each) => [...each.unattended.values()]);
   await inTurns(ended, async (file) => {
     const conflict = await committedState(folder, before.merging?.tree, file);
     if (conflict !== undefined)
@@ -118,7 +119,7 @@ export async function tellChanges(
     if (changes && start === null) splitMove(file, changes, originOf);
     if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
     else for (const change of changes) listener.onDiff(await describe(file, change));
-    for (const { known } of watched.unattended.values()) known.add(realPlace(file));
+    for (const { known } of unattended) known.add(realPlace(file));
   });
   if (unclear.length > 0) listener.onUnclear(namesOf(unclear.map(listener.nameOf)));
   return after;

@@ -1,8 +1,10 @@
 /** What is known of a folder in which agents work: how its files were, who is at work there, who else has written. */
 import { existsSync, readdirSync } from "node:fs";
+import path from "node:path";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { repositoryOf } from "../../system/repositoryOf.ts";
 import type { FileWrite } from "../workspace/files.ts";
-import { realPlace } from "../workspace/roots.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
 import { FolderLooks, filesBetween, type Look } from "./folderLooks.ts";
 import type { KeptFiles } from "./keptFiles.ts";
 import { WorkAside } from "./workAside.ts";
@@ -39,7 +41,7 @@ export interface Owner {
 export interface Work {
   owner: Owner;
   running: number;
-  /** Others were at work in the folder as well. */
+  /** Others were at work on the folder's files as well. */
   isShared: boolean;
   /** What the service itself has written meanwhile, by place. */
   writes: Map<string, FileWrite[]>;
@@ -76,6 +78,8 @@ export function note(watched: Watched, { owner, look, isShared, writes, disputed
 
 /** One folder in which agents work. */
 export interface Watched {
+  /** Those that hold some of its files, itself among them. */
+  sharing: () => Watched[];
   tree: WorkTree;
   looks: FolderLooks;
   work: Set<Work>;
@@ -101,10 +105,28 @@ interface Unattended {
   known: Set<string>;
 }
 
+/**
+ * Whether some files lie in both folders, by whatever names these were opened. A repository within a folder, such as an
+ * agent's copy of the project, has none of that folder's.
+ */
+export function shareFiles(one: string, other: string): boolean {
+  const [a, b] = [realPlace(one), realPlace(other)];
+  const [outer, inner] = isInside(a, b) ? [a, b] : [b, a];
+  const repository = repositoryOf(inner);
+  const isApart = !isInside(repository, outer) && existsSync(path.join(repository, ".git"));
+  return isInside(outer, inner) && !isApart;
+}
+
 /** Begins to know a folder. `indexes`: where notes on it lie. */
-export function watchFolder(folder: string, indexes: string, kept: KeptFiles): Watched {
+export function watchFolder(
+  folder: string,
+  indexes: string,
+  kept: KeptFiles,
+  sharing: () => Watched[],
+): Watched {
   const tree = new WorkTree(folder, indexes);
   return {
+    sharing,
     tree,
     looks: new FolderLooks(tree),
     work: new Set(),

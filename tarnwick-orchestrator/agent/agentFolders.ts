@@ -1,9 +1,8 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
-import { repositoryOf } from "../../system/repositoryOf.ts";
 import type { AskForPermission, CommandPlace, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
@@ -34,18 +33,6 @@ function skillAround(folder: string, file: string): string {
   return isInside(folder, file) ? path.join(folder, name) : folder;
 }
 
-const MOST_REPOSITORIES = 20;
-
-/** Those right in a folder that lies in none itself. The home folder may hold all that the user has. */
-function repositoriesIn(folder: string): string[] {
-  const isRepository = (place: string) => existsSync(path.join(place, ".git"));
-  if (isInside(folder, homedir()) || isRepository(repositoryOf(folder)) || !existsSync(folder)) return [];
-  return readdirSync(folder, { withFileTypes: true })
-    .flatMap((entry) => (entry.isDirectory() ? [path.join(folder, entry.name)] : []))
-    .filter(isRepository)
-    .slice(0, MOST_REPOSITORIES);
-}
-
 function foldersAbove(place: string): string[] {
   const above = path.dirname(place);
   return above === place ? [] : [above, ...foldersAbove(above)];
@@ -72,18 +59,18 @@ export class AgentFolders {
     this.isIgnored = isIgnored;
   }
 
-  /** Where changes are looked for. Of folders in one another only the first: what changes there would be told twice. */
-  get recorded(): string[] {
+  /** Of folders in one another only the first: what changes there would be told twice. */
+  get apart(): string[] {
     const apart: string[] = [];
     for (const folder of [this.root, ...this.extra])
       if (!apart.some((other) => isReallyInside(other, folder) || isReallyInside(folder, other)))
         apart.push(folder);
-    return apart.flatMap((folder) => [folder, ...repositoriesIn(folder)]);
+    return apart;
   }
 
   /** The one of them that a file belongs to. */
   folderOf(file: string): string {
-    return this.recorded.findLast((folder) => isInside(folder, file)) ?? this.root;
+    return this.apart.find((folder) => isInside(folder, file)) ?? this.root;
   }
 
   locate(target: string): FilePlace {

@@ -15,13 +15,13 @@ export const changeListener = (
   onUnclear: (paths) => emit("unclear_changes", { paths }),
 });
 
-/** Looks at all folders in which the agent works, at once: the action begins when each has been seen. */
+/** Looks at all folders at once. The action begins when each has been seen. */
 async function inEachFolder<T>(
-  { folders }: ToolContext,
+  all: readonly string[],
   action: () => Promise<T>,
   record: (folder: string, inner: () => Promise<T>) => Promise<T>,
 ): Promise<T> {
-  const all = folders.recorded;
+  if (all.length === 0) return action();
   const seen = Promise.withResolvers<void>();
   const result = seen.promise.then(action);
   let count = 0;
@@ -40,14 +40,17 @@ async function inEachFolder<T>(
 
 /** For the agent's work on one prompt, beside which its commands may go on. */
 export const recordTurn = <T>(context: ToolContext, action: () => Promise<T>): Promise<T> =>
-  inEachFolder(context, action, (folder, inner) =>
+  inEachFolder(context.folders.apart, action, (folder, inner) =>
     context.changes.duringTurn(folder, context.terminals, changeListener(context), inner),
   );
 
 /** Tells what a command, or a server's tool, changes in the folders while it is waited for. */
 export function recordChanges<T>(context: ToolContext, action: () => Promise<T>): Promise<T> {
-  context.history.beginChanging();
-  return inEachFolder(context, action, (folder, inner) =>
-    context.changes.during(folder, context.terminals, changeListener(context), inner),
-  );
+  const { changes, folders, history, terminals } = context;
+  history.beginChanging();
+  const record = (folder: string, inner: () => Promise<T>): Promise<T> =>
+    changes.during(folder, terminals, changeListener(context), () =>
+      inEachFolder(changes.repositoriesIn(folder), inner, record),
+    );
+  return inEachFolder(folders.apart, action, record);
 }

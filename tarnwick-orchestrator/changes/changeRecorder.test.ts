@@ -359,8 +359,11 @@ describe("of two agents' commands at the same time", () => {
     ["a folder within", "app"],
     ["the same folder by another name", "../link"],
     ["a folder within by another name", "../link/app"],
+    ["a folder within to which a link leads", "../app"],
   ])("nobody can tell what each has changed in %s", async (_, name) => {
-    await sh("mkdir app; echo 0 > app/a.txt; git add -A; git commit -qm app; ln -s work ../link");
+    await sh(
+      "mkdir app; echo 0 > app/a.txt; git add -A; git commit -qm app; ln -s work ../link; ln -s work/app ..",
+    );
     const changed = path.join(name, "a.txt");
     const real = name.endsWith("app") ? "app/a.txt" : "a.txt";
     expect(await bothIn(file(name))).toEqual({
@@ -434,6 +437,37 @@ test("what a command changes in the repository, but beside the folder, is named"
   await recorder.during(file("app"), AGENT, notes, () => sh("echo 2 > app/x; echo lock > a.txt"));
   expect(notes.events).toEqual([expect.objectContaining({ type: "diff", path: "app/x" })]);
   expect(notes.unclear).toEqual(["a.txt"]);
+});
+
+test("git is asked in the repositories within, but for those that could have it start programs", async () => {
+  await sh("git init -q one/two; git init -q one/two/three; git init -q four; mkdir five; ln -s . link");
+  const names = [".", "link", "one/../..", "one/two"].map(
+    (name) => `[submodule "${name}"]\npath = ${name}\n`,
+  );
+  writeFileSync(file(".gitmodules"), names.join(""));
+  git("-C", "four", "config", "filter.any.clean", "touch ../ran; cat");
+  const look = (folder: string) => recorder.during(folder, AGENT, takeNotes(), async () => {});
+  await look(root);
+  expect(recorder.repositoriesIn(root)).toEqual([file("one/two")]);
+  await look(file("one/two"));
+  expect(recorder.repositoriesIn(file("one/two"))).toEqual([file("one/two/three")]);
+  rmSync(file(".git"), { recursive: true });
+  startRecorder();
+  await look(root);
+  expect(recorder.repositoriesIn(root)).toEqual([file("one/two")]);
+});
+
+test.each([
+  ["alone is not taken for the one around it", "inner/.git", []],
+  ["with its files is named", "inner", ["inner"]],
+])("a repository that a command removes %s", async (_, removed, named) => {
+  await sh("git init -q inner; cd inner; git commit --allow-empty -qm inner; echo 1 > x");
+  const notes = takeNotes();
+  await recorder.during(file("inner"), AGENT, notes, () => sh(`rm -r ${removed}; echo 1 > a.txt`));
+  expect(notes.unclear).toEqual(named);
+  expect(notes.events.map((event) => event.type === "diff" && event.path)).toEqual(
+    removed === "inner" ? ["inner/x"] : [],
+  );
 });
 
 test("what is kept goes when nobody has needed it for long", async () => {

@@ -2,9 +2,10 @@ import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { Hider } from "../secretForms.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
-import { isReallyInside, realPlace } from "../workspace/roots.ts";
+import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { readState, stateBeside, textOf } from "./fileState.ts";
 import { filesBetween, type Look } from "./folderLooks.ts";
+import { inTurns } from "./inTurns.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
 import { committedState, tellChanges } from "./tellChanges.ts";
 import {
@@ -59,6 +60,15 @@ export class ChangeRecorder {
     await removeOldFiles(this.#indexes);
   }
 
+  /** Those within a folder that the last look there has found. What changes in them, only a look there can tell. */
+  repositoriesIn(folder: string): readonly string[] {
+    return this.#watched(folder).tree.repositories;
+  }
+
+  #withRepositories(folder: string): string[] {
+    return [folder, ...this.repositoriesIn(folder).flatMap((inner) => this.#withRepositories(inner))];
+  }
+
   /** Makes an edit and tells of it. `write` learns what will be told, so that it can be noted before the file changes. */
   async edit(
     folder: string,
@@ -67,7 +77,8 @@ export class ChangeRecorder {
     listener: ChangeListener,
     write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
-    const { looks, aside } = this.#watched(folder);
+    const own = this.#withRepositories(folder).findLast((each) => isInside(each, file)) ?? folder;
+    const { looks, aside } = this.#watched(own);
     looks.include(file);
     const beside = (await readState(realPlace(file))) ?? null;
     const change = {
@@ -75,7 +86,7 @@ export class ChangeRecorder {
       after: stateBeside(Buffer.from(after), beside),
       order: nextOrder(),
     };
-    const isCommitted = async () => (await committedState(folder, "HEAD", file))?.name === change.after.name;
+    const isCommitted = async () => (await committedState(own, "HEAD", file))?.name === change.after.name;
     const [part = change, ...more] = await aside.tellApart(file, change, isCommitted);
     const diff = await this.#describe(file, more.length > 0 ? change : part, listener);
     await write(diff);
@@ -211,27 +222,29 @@ export class ChangeRecorder {
     listener: ChangeListener,
     action: () => Promise<T>,
   ): Promise<T> {
-    const watched = this.#watched(folder);
-    const look = () => watched.looks.look();
-    if (owner.isBusy) watched.unattended.set(owner, { look: await look(), known: new Set() });
+    if (owner.isBusy)
+      await inTurns(this.#withRepositories(folder), async (each) => {
+        const { looks, unattended } = this.#watched(each);
+        unattended.set(owner, { look: await looks.look(), known: new Set() });
+      });
     try {
       return await action();
     } finally {
-      if (watched.unattended.has(owner)) tellUnattended(watched, owner, await look(), listener);
-      if (![...watched.work].some((work) => work.owner === owner)) {
+      // Also in repositories that are there no longer.
+      await inTurns(this.#watchedIn(folder), async (watched) => {
+        if (watched.unattended.has(owner))
+          tellUnattended(watched, owner, await watched.looks.look(), listener);
+        if ([...watched.work].some((work) => work.owner === owner)) return;
         watched.notes.get(owner)?.remove();
         watched.notes.delete(owner);
-      }
+      });
     }
   }
 
   /** What the user does to files by other means than the editor's. Only what changes meanwhile is in doubt. */
   async duringUserAction<T>(folder: string, action: () => Promise<T>): Promise<T> {
     // That may reach into the repositories within.
-    const below = [...this.#folders].flatMap(([root, watched]) =>
-      isReallyInside(folder, root) ? [watched] : [],
-    );
-    const concerned = new Set([...below, ...this.#sharing(folder)]);
+    const concerned = new Set([...this.#watchedIn(folder), ...this.#sharing(folder)]);
     const starts = new Map<Watched, UserAction>();
     for (const watched of concerned) {
       const start: UserAction = {};
@@ -261,6 +274,10 @@ export class ChangeRecorder {
     const watched = watchFolder(folder, this.#indexes, this.#kept, () => this.#sharing(folder));
     this.#folders.set(folder, watched);
     return watched;
+  }
+
+  #watchedIn(folder: string): Watched[] {
+    return [...this.#folders].flatMap(([root, watched]) => (isReallyInside(folder, root) ? [watched] : []));
   }
 
   /** Those that hold some of a folder's files. */

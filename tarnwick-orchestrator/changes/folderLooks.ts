@@ -2,7 +2,7 @@
 import path from "node:path";
 import { isUnfinished } from "../../system/atomicFile.ts";
 import { aloneWith, nextOrder } from "../workspace/files.ts";
-import { isBehindLink } from "../workspace/roots.ts";
+import { isBehindLink, isInside } from "../workspace/roots.ts";
 import { FileReader, type Glimpse, readStamp } from "./fileState.ts";
 import { type GitStep, gitStepsBetween } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
@@ -94,9 +94,12 @@ export class FolderLooks {
   }
 
   async #lookAt(before: Look | null): Promise<Look> {
-    const [tree, edited] = [this.#tree, this.#edited];
+    const tree = this.#tree;
     const time = Date.now();
     const listing = await tree.list();
+    // Those in a repository within are looked at there.
+    const isApart = (file: string) => tree.repositories.some((repository) => isInside(repository, file));
+    const edited = new Map([...this.#edited].filter(([file]) => !isApart(file)));
     const listed = new Set(listing?.files);
     const { head } = before ?? {};
     const steps =

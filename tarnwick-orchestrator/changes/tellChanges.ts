@@ -55,6 +55,8 @@ export async function tellChanges(
   const unclear = [...after.beside].flatMap(([file, stamp]) =>
     before.beside.get(file) === stamp ? [] : [file],
   );
+  // With its repository, which alone knew most of the files.
+  if (before.head !== undefined && !existsSync(folder)) unclear.push(folder);
   const ended = conflictsOnlyOf(before, after);
   const begun = conflictsOnlyOf(after, before);
   const unattended = watched.sharing().flatMap((each) => [...each.unattended.values()]);

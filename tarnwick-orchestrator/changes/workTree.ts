@@ -1,9 +1,12 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { SKIPPED_FOLDERS } from "../../src/lib/fileListing.ts";
-import { isInside } from "../workspace/roots.ts";
+import { findGitPrograms } from "../workspace/gitPrograms.ts";
+import { isBehindLink, isInside, realPlace } from "../workspace/roots.ts";
+import { inTurns } from "./inTurns.ts";
 import { quietGit } from "./quietGit.ts";
 
 /** git then remembers which folders hold nothing new. It does so for one way of asking only. */
@@ -20,10 +23,15 @@ export interface Listing {
   news: Set<string>;
   /** Full paths of those that lie beside the folder, in the same repository. */
   beside: string[];
+  /** Full paths of the repositories within that this one knows nothing of. */
+  repositories: string[];
 }
 
 /** A folder without a repository may be a whole disk. */
 const PATIENCE_MS = 10_000;
+
+/** Of those in a folder. Each is asked before and after every command. */
+const MOST_REPOSITORIES = 20;
 
 /** Also what was only announced with `git add --intent-to-add`. */
 const STAGED = /^(?:u |1 [^.]|1 \.A)/;
@@ -51,6 +59,7 @@ export class WorkTree {
   /** Where the folder has no repository, an empty one stands in, in which every file is new. */
   #isStandIn = false;
   #isTooLarge = false;
+  #repositories: readonly string[] = [];
   #merging: Merging | null = null;
   #last: Promise<Listing | null> = Promise.resolve(null);
 
@@ -58,6 +67,11 @@ export class WorkTree {
   constructor(folder: string, indexes: string) {
     this.folder = folder;
     this.index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
+  }
+
+  /** Those within, submodules too, when git last looked: it doesn't list their files here. */
+  get repositories(): readonly string[] {
+    return this.#repositories;
   }
 
   /** Null where git can't look. One at a time: git locks the index, and fails when it is locked. */
@@ -75,7 +89,10 @@ export class WorkTree {
       return null;
     }
     try {
+      // Git would go on to the one around it.
+      if (!this.#isStandIn && !existsSync(this.#atTop(".git"))) throw new Error("The repository is gone.");
       const listing = await this.#status();
+      this.#repositories = await this.#findRepositories(listing);
       this.#merging = await this.#readMerging();
       return this.#merging ? { ...listing, merging: this.#merging } : listing;
     } catch (error) {
@@ -114,6 +131,44 @@ export class WorkTree {
     return dir;
   }
 
+  async #findRepositories({ repositories }: Listing): Promise<string[]> {
+    // Anybody may have written the names of submodules: one that leads back here would have no end.
+    const isWithin = (place: string) =>
+      place !== this.folder &&
+      isInside(this.folder, place) &&
+      existsSync(path.join(place, ".git")) &&
+      !isBehindLink(this.folder, path.join(place, ".git"));
+    const found = [...new Set([...repositories, ...(await this.#submodules())])]
+      .filter(isWithin)
+      .slice(0, MOST_REPOSITORIES);
+    // The user has trusted the folder. Others within may have come later, and have git start programs.
+    const mayLook = await inTurns(found, (place) =>
+      findGitPrograms(place, false, this.folder).then(
+        (programs) => programs.length === 0,
+        () => false,
+      ),
+    );
+    return found.filter((_, index) => mayLook[index]);
+  }
+
+  async #submodules(): Promise<string[]> {
+    const file = this.#atTop(".gitmodules");
+    if (this.#isStandIn || !existsSync(file)) return [];
+    const ask = ["config", "--file", file, "-z", "--get-regexp", "^submodule\\..*\\.path$"];
+    const printed = await quietGit(this.folder, ask).catch(() => "");
+    return [...printed.toString().matchAll(/\n([^\0]+)/g)].map(([, name = ""]) => this.#placeOf(name));
+  }
+
+  /** A file in the top folder, wherever a link has led to the folder within. */
+  #atTop(name: string): string {
+    return path.join(realPlace(this.folder), path.relative(this.#prefix ?? "", name));
+  }
+
+  /** `name`: as git writes it, from the top of the repository. */
+  #placeOf(name: string): string {
+    return path.join(this.folder, path.relative(this.#prefix ?? "", name));
+  }
+
   async #readMerging(): Promise<Merging | null> {
     const read = (name: string) => readFile(path.join(this.#gitDir, name), "utf8").catch(() => "");
     const signs = await Promise.all(WAITING.map(read));
@@ -132,17 +187,21 @@ export class WorkTree {
     const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
-    const listing: Listing = { head: "", files: [], news: new Set(), beside: [] };
+    const listing: Listing = { head: "", files: [], news: new Set(), beside: [], repositories: [] };
     const own = this.#isStandIn ? { repository: this.#gitDir, timeout: PATIENCE_MS } : {};
     const lines = (await quietGit(this.folder, args, { index: this.index, ...own })).toString().split("\0");
     for (const line of lines) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
-      // Repositories in this one have their own history.
-      if (!name || name.endsWith("/")) continue;
+      if (!name) continue;
+      const isRepository = name.endsWith("/");
       if (!name.startsWith(prefix)) {
-        listing.beside.push(path.join(this.folder, path.relative(prefix, name)));
+        if (!isRepository) listing.beside.push(this.#placeOf(name));
+        continue;
+      }
+      if (isRepository) {
+        listing.repositories.push(this.#placeOf(name));
         continue;
       }
       const file = path.join(this.folder, name.slice(prefix.length));
@@ -152,7 +211,7 @@ export class WorkTree {
     if (isRead || !lines.some((line) => STAGED.test(line))) return listing;
     const { head } = listing;
     const read = ["read-tree", ...(head ? ["--reset", head] : ["--empty"])];
-    await quietGit(this.folder, read, { index: this.index });
+    await quietGit(this.folder, read, { index: this.index, ...own });
     return this.#status(true);
   }
 }

@@ -375,13 +375,14 @@ export class Session {
     const listener = changeListener({ folders, history, emit });
     const known = log.told("unclear_changes").length;
     const work = { told: log.told("diff"), isWaitedFor };
-    const looks = folders.recorded.map((folder) =>
-      this.#services.changes.tellCut(folder, terminals, work, listener),
-    );
-    const areTold = await Promise.all(looks).then(
-      (all) => all.every((isTold) => isTold ?? !wasRunning),
-      () => false,
-    );
+    const { changes } = this.#services;
+    const tell = async (folder: string): Promise<boolean> => {
+      const isTold = await changes.tellCut(folder, terminals, work, listener);
+      const areInnerTold = await tellAll(changes.repositoriesIn(folder));
+      return areInnerTold && (isTold ?? !wasRunning);
+    };
+    const tellAll = async (all: readonly string[]) => (await Promise.all(all.map(tell))).every(Boolean);
+    const areTold = await tellAll(folders.apart).catch(() => false);
     const isKnown = areTold && log.told("unclear_changes").length === known;
     this.#fail(null, isKnown ? RESTARTED : RESTARTED + UNRECORDED, this.#cutOff());
     this.#isReturning = false;

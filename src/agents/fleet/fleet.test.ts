@@ -857,6 +857,33 @@ test("what a commit can't hold, as it lies in a submodule or beside the folder, 
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what commands change in the repositories within another one is named at the commit, and can be undone", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  const sh = (command: string) =>
+    execFileSync("sh", ["-c", command], { cwd: folders.root, encoding: "utf8" });
+  const commit = "git -c user.name=A -c user.email=a@b.c commit -qm 1";
+  const repository = `git init -q; seq 9 >n.txt; git add n.txt; ${commit}`;
+  sh(`git config user.name A; git config user.email a@b.c; mkdir -p ../source vendor/inner
+    (cd ../source; ${repository}); (cd vendor/inner; ${repository})
+    git -c protocol.file.allow=always submodule --quiet add ../source module; ${commit}`);
+  const command = "echo 1 >b.txt; echo 1 | tee module/new.txt >vendor/inner/new.txt; sed -i s/2/two/ */n.txt";
+  replies = [{ calls: [["shell", { command }]] }];
+  const id = await launch("work in all");
+  await finished(id);
+  await createAutoCommit(fleet.sessions)(get(id));
+  expect(git("show", "--name-only", "--format=")).toBe("b.txt\n");
+  const [, elsewhere = ""] = String(toasts.get().at(-1)?.text).split("To be committed elsewhere: ");
+  expect(elsewhere.slice(0, -1).split(", ").sort()).toEqual([
+    "module/n.txt",
+    "module/new.txt",
+    "vendor/inner/new.txt",
+  ]);
+  const { events } = get(id);
+  await undoEdits({ root: folders.root, snapshot: null, events, title: "Before" });
+  expect(sh("git -C module status --short; git -C vendor/inner status --short; ls *.txt")).toBe("a.txt\n");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("what it did in a further folder is named at the commit, and undone with the rest", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");

@@ -6,7 +6,7 @@ import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { shortList } from "../../lib/shortList.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
-import { filesOfChanges } from "../../services/git/commitActions.ts";
+import { filesOfChanges, placesOfChanges } from "../../services/git/commitActions.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
@@ -71,7 +71,7 @@ export async function findOwnWork(
 ): Promise<OwnWork | null> {
   const status = await getGitStatus(folder);
   if (!status.isRepo) return null;
-  const changed = await filesOfChanges(status.changes, folder);
+  const changed = await placesOfChanges(status.changes, folder);
   const isChanged = (path: string) =>
     changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
   const left = new Set(changesByFile(events, folder).map(({ path }) => path));
@@ -93,16 +93,16 @@ export async function findOwnWork(
   const unclear = unclearFiles(news);
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
 
-  // What lies beside the folder, in another one, or in a submodule, which has commits of its own.
+  // What lies beside the folder, in another one, or in a repository within, which has commits of its own.
   const root = pathOnHost(folder);
-  const isInSubmodule = (path: string) =>
-    !changed.includes(path) && changed.some((file) => path.startsWith(`${file}/`));
+  const isApart = (path: string) =>
+    !changed.includes(path) && changed.some((file) => path.startsWith(`${file.replace(/\/$/, "")}/`));
   const isBeside = (path: string) =>
     pathWithin(root, path) === null &&
     changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
   const elsewhere = new Set([
     ...unclear.filter((path) => pathWithin(root, path) === null),
-    ...[...touched].filter((path) => isInSubmodule(path) || isBeside(path)),
+    ...[...touched, ...unclear].filter((path) => isApart(path) || isBeside(path)),
     ...(await waitingIn(extraRoots, touched)),
   ]);
   return {

@@ -52,12 +52,16 @@ async function commitOnNewBranch(
 export const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
 
 /** Each file by its name, those in new folders and the old names of renamed ones too. A repository inside the folder is no part of it. */
-export async function filesOfChanges(changes: readonly FileChange[], root?: string): Promise<string[]> {
+export const filesOfChanges = async (changes: readonly FileChange[], root?: string): Promise<string[]> =>
+  (await placesOfChanges(changes, root)).filter((path) => !path.endsWith("/"));
+
+/** With the repositories within, which end in "/": git lists none of their files. */
+export async function placesOfChanges(changes: readonly FileChange[], root?: string): Promise<string[]> {
   const paths = changes.flatMap(({ path }) => changedPaths(path));
   const folders = paths.filter((path) => path.endsWith("/")).map(quoteShellArg);
   const list = "--literal-pathspecs ls-files --others --exclude-standard -z --";
   const inFolders = folders.length > 0 ? await readGit(`${list} ${folders.join(" ")}`, root) : "";
-  return [...paths, ...(inFolders ?? "").split("\0")].filter((path) => path && !path.endsWith("/"));
+  return [...paths.filter((path) => !path.endsWith("/")), ...(inFolders ?? "").split("\0")].filter(Boolean);
 }
 
 /** An agent may have begun new work since the user saw the changes: it isn't what the user commits. */

@@ -172,6 +172,17 @@ describe("crash reload", () => {
     expect(main.loads).toHaveLength(2);
   });
 
+  test("pages come back in a window that was loaded anew, once, and not after a crash", async () => {
+    const { host, main } = await start();
+    const pages = [{ pane: "dock-tab-1", url: "http://localhost:1/?token=1" }];
+    await host.invoke(main, "window:keepAddresses", pages);
+    expect(await host.invoke(main, "window:takeAddresses")).toEqual(pages);
+    expect(await host.invoke(main, "window:takeAddresses")).toEqual([]);
+    await host.invoke(main, "window:keepAddresses", pages);
+    await main.fire("page-gone", crash);
+    expect(await host.invoke(main, "window:takeAddresses")).toEqual([]);
+  });
+
   test("a browser that dies takes no more than its windows along, until it dies for the fourth time", async () => {
     const { host, main } = await start();
     for (let crashes = 1; crashes <= 4; crashes++) {

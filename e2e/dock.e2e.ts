@@ -1211,6 +1211,19 @@ it("leaves the keys where the user types, whatever a page asks for", async () =>
   await fillIn(page, ".composer textarea", "");
 });
 
+it("shows pages again after the window was loaded anew, each when it is looked at", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  await openInTab(`${address}form?id=5`);
+  const tab = await page.$eval('.dock-tab.is-active [role="tab"]', ({ id }) => id);
+  await openInTab(`${address}prices`);
+  await page.reload();
+  const loaded = () => page.frames().flatMap((frame) => frame.url().split(address)[1] ?? []);
+  await expect.poll(loaded).toEqual(["prices"]);
+  await page.click(`#${tab}`);
+  await expect.poll(loaded).toEqual(expect.arrayContaining(["form?id=5", "prices"]));
+});
+
 it("runs a page's workers, though nobody debugs them", async () => {
   const frame = await openInTab(`http://localhost:${portOf(site)}/more`);
   await frame?.evaluate(() => {

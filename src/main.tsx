@@ -7,7 +7,7 @@ import { WindowNotices } from "./app/notices/WindowNotices.tsx";
 import "./app/styles/palette.css";
 import "./app/styles/base.css";
 import { initOrchestratorBaseUrl } from "./services/orchestrator/index.ts";
-import { bringBackTerminals } from "./window/bringBackTerminals.ts";
+import { bringBackTools } from "./window/bringBackTools.ts";
 import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
 import { smallWindowAt } from "./window/smallWindows.tsx";
@@ -26,7 +26,7 @@ async function openMainWindow(): Promise<void> {
   followShellNotices();
   // The fleet starts from the stored sessions; without them the window still works.
   const tell = createStartProgress(document.getElementById("root"));
-  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell), bringBackTerminals()]);
+  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell), bringBackTools()]);
   draw(
     <>
       <MainWindow />

@@ -1,4 +1,5 @@
-import { handle } from "../bridge.ts";
+import type { PaneAddress } from "../../src/lib/bridgeTypes.ts";
+import { handle, listen } from "../bridge.ts";
 import type { HostWindow, Platform } from "../platform/types.ts";
 
 export function registerWindowIpc(platform: Platform, getWindow: () => HostWindow | null): void {
@@ -12,6 +13,21 @@ export function registerWindowIpc(platform: Platform, getWindow: () => HostWindo
   handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true, isByUser: true }));
   handle(ipc, "window:stopLoading", () => getWindow()?.stopLoading());
   handle(ipc, "window:prepareWebPages", (_event, hostname) => getWindow()?.prepareWebPages(String(hostname)));
+
+  /** They may hold secrets, so they are nowhere else meanwhile. */
+  const addresses = new WeakMap<HostWindow, PaneAddress[]>();
+  listen(ipc, "window:keepAddresses", ({ window }, sent) => {
+    if (!window) return;
+    // The page may have stayed after all. What ends it later must not come back by itself.
+    if (!addresses.has(window)) window.on("page-gone", () => addresses.set(window, []));
+    addresses.set(window, sent as PaneAddress[]);
+  });
+  handle(ipc, "window:takeAddresses", ({ window }) => {
+    const taken = window && addresses.get(window);
+    if (taken) addresses.set(window, []);
+    return taken ?? [];
+  });
+
   handle(ipc, "window:setTitle", (_event, title) => {
     if (typeof title === "string") getWindow()?.setTitle(title || "Tarnwick");
   });

@@ -26,6 +26,7 @@ import type {
   OperatorPermissions,
   OperatorStartOptions,
   OperatorState,
+  PaneAddress,
   PtySpawnOptions,
   RecentAgent,
   RunningWork,
@@ -123,6 +124,9 @@ export const bridgeTable = {
     prepareWebPages: request("window:prepareWebPages").as<(hostname: string) => void>(),
     /** Frames stay where they are, though they were sent elsewhere. */
     stopLoading: request("window:stopLoading").as<() => void>(),
+    /** For the page that comes after this one, and for it alone. */
+    keepAddresses: send("window:keepAddresses").as<(addresses: PaneAddress[]) => void>(),
+    takeAddresses: request("window:takeAddresses").as<() => PaneAddress[]>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),

@@ -111,6 +111,12 @@ export interface FormerTerminal {
   rows: number;
 }
 
+/** Of the page that a browser pane shows. */
+export interface PaneAddress {
+  pane: string;
+  url: string;
+}
+
 export interface HookRunArgs {
   command: string;
   cwd?: string;

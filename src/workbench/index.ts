@@ -6,11 +6,12 @@ export { DockColumn } from "./dock/DockColumn.tsx";
 export {
   type DockState,
   getDock,
+  getDockAddresses,
   getDockTerminals,
   onDockChange,
   openFile,
   openPage,
-  restoreDockTerminals,
+  restoreDock,
   setDockOpen,
   showTerminalIn,
   toggleDockTerminal,

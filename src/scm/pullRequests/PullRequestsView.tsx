@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useWasShown } from "../../app/useWasShown.ts";
 import { IssuesMode } from "./IssuesMode.tsx";
 import { PullRequestsMode } from "./PullRequestsMode.tsx";
 import "./pullRequests.css";
@@ -40,8 +41,7 @@ export function PullRequestsView({ root, number, onClose }: PullRequestsViewProp
 }
 
 function IssuesModeWhenShown({ root, shown }: { root: string; shown: boolean }) {
-  const [wasShown, setWasShown] = useState(shown);
-  if (shown && !wasShown) setWasShown(true);
+  const wasShown = useWasShown(shown);
   return (
     <div className="prs-mode" hidden={!shown}>
       {wasShown && <IssuesMode root={root} shown={shown} />}

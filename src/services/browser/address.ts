@@ -33,6 +33,15 @@ globalThis.window?.addEventListener("pagehide", () => {
   if (protocol?.startsWith("http")) lastPage.set(`${origin}${pathname}`);
 });
 
+/** Where each pane is, by its name. */
+const addresses = new Map<string, string>();
+export const addressIn = (pane: string): string | undefined => addresses.get(pane);
+/** Returns how to forget it. */
+export function noteAddress(pane: string, url: string): () => void {
+  addresses.set(pane, url);
+  return () => addresses.delete(pane);
+}
+
 const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);
 
 function isOwnService(url: URL): boolean {

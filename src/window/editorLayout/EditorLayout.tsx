@@ -12,7 +12,7 @@ import { enterShownFile, getEditorView, onEditorViewChange } from "../../workben
 import { useComeBack } from "../useComeBack.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
-import { fitPanes, getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
+import { fitPanes, getEditorPanes, onEditorPanesChange, PREVIEW, setEditorPanes } from "./editorPanes.ts";
 import { SideBar } from "./SideBar.tsx";
 import { SidePane } from "./SidePane.tsx";
 import { TerminalArea } from "./TerminalArea.tsx";
@@ -74,7 +74,7 @@ export function EditorLayout(props: EditorLayoutProps) {
           {panes.preview !== null && (
             <div className="epreview">
               <BrowserPane
-                name="editor-preview"
+                name={PREVIEW}
                 request={panes.preview}
                 focusKey={panes.previewsAsked}
                 onClose={() => setEditorPanes({ preview: null })}

@@ -1,5 +1,6 @@
 import { lazy, Suspense, useState } from "react";
 import { CommandPalette } from "../../app/palette/CommandPalette.tsx";
+import { useWasShown } from "../../app/useWasShown.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
 import { openEditorTab, QuickOpen } from "../../workbench/index.ts";
 import { useSignOut } from "../AccountMenu.tsx";
@@ -24,8 +25,7 @@ interface EditorViewProps {
 /** The editor layout with its palettes. It is loaded when it is shown for the first time, and stays. */
 export function EditorView(props: EditorViewProps) {
   const { shown, dialog, setDialog, closeDialog, onLanguageModels } = props;
-  const [wasShown, setWasShown] = useState(shown);
-  if (shown && !wasShown) setWasShown(true);
+  const wasShown = useWasShown(shown);
   const signOut = useSignOut();
   useEditorKeys(shown, {
     openFiles: () => setDialog("files"),

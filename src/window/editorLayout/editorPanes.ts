@@ -28,6 +28,9 @@ const panes = createState<EditorPanes>({
   searches: 0,
 });
 
+/** Names the preview. */
+export const PREVIEW = "editor-preview";
+
 export const getEditorPanes = panes.get;
 export const onEditorPanesChange = panes.subscribe;
 export const setEditorPanes = panes.set;

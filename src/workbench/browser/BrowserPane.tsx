@@ -10,6 +10,7 @@ import { FRAME_COMMANDS } from "../../lib/framedPage.ts";
 import {
   BROWSER_HOME,
   getDevtoolsEvents,
+  noteAddress,
   onDevtoolsEvents,
   pushDevtoolsEvent,
   setBrowserUrl,
@@ -133,6 +134,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     setPage(connected);
     return connected.dispose;
   }, [latest]);
+  useEffect(() => noteAddress(name, shownUrl), [name, shownUrl]);
 
   useEffect(
     () =>

@@ -8,6 +8,7 @@ import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
+import { useWasShown } from "../../app/useWasShown.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
 import { BrowserPane } from "../browser/BrowserPane.tsx";
 import { goOnInTool, mayCloseTool } from "../closing.ts";
@@ -170,6 +171,7 @@ interface ToolProps extends DockPanelProps {
 function Tool({ tab, chosen, asked, dockShown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
   const shown = chosen && dockShown;
   const [firstPage] = useState(() => ({ url: getBrowserUrl() }));
+  const wasShown = useWasShown(shown);
   switch (tab.tool) {
     case "editor":
       return (
@@ -181,6 +183,8 @@ function Tool({ tab, chosen, asked, dockShown, sourceControl: SourceControl, onO
         />
       );
     case "browser":
+      // After a reload of the window there may be many, and each page comes when it is looked at.
+      if (!wasShown) return null;
       return (
         <BrowserPane
           name={dockTabName(tab)}

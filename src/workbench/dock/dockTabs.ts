@@ -6,8 +6,9 @@
 import type { FileRequest } from "../../app/documents/filePlaces.ts";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { agentWorktreeOf } from "../../lib/agentWorktrees.ts";
+import type { PaneAddress } from "../../lib/bridgeTypes.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { getBrowserUrl, setBrowserUrl } from "../../services/browser/index.ts";
+import { addressIn, getBrowserUrl, setBrowserUrl } from "../../services/browser/index.ts";
 import { onWorktreeRemoved } from "../../services/git/worktrees.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { joinTabs, type takeOverTerminals } from "../../services/terminals.ts";
@@ -80,8 +81,12 @@ function update(change: Partial<DockState>): void {
   listeners.notify();
 }
 
-/** Names the tab, and after a reload the program that its terminal runs. */
+/** Names the tab, and after a reload what it has shown: the program that its terminal runs, or its page. */
 export const dockTabName = ({ id }: Pick<DockTab, "id">): string => `dock-tab-${id}`;
+const idsIn = (name: string): number[] => {
+  const id = Number(name.slice("dock-tab-".length));
+  return name === dockTabName({ id }) ? [id] : [];
+};
 
 /** The dock as it can come back after quitting. */
 export function getDockTerminals(): DockState {
@@ -91,17 +96,29 @@ export function getDockTerminals(): DockState {
   return { ...state, tabs };
 }
 
-export async function restoreDockTerminals(
+/** Also of pages that wait to be looked at. */
+export const getDockAddresses = (): PaneAddress[] =>
+  state.tabs.flatMap((tab) => {
+    const pane = dockTabName(tab);
+    const url = tab.tool === "browser" && (addressIn(pane) ?? tab.page?.url);
+    return url ? [{ pane, url }] : [];
+  });
+
+export async function restoreDock(
   former: Awaited<ReturnType<typeof takeOverTerminals>>,
+  addresses: readonly PaneAddress[],
   before: DockState,
 ): Promise<void> {
   const running = former.flatMap(({ id: name, tab: { cwd, ssh } }): DockTab[] => {
-    const id = Number(name.slice("dock-tab-".length));
-    if (name !== dockTabName({ id })) return [];
     const tool = ssh ? "ssh" : "terminal";
-    return [{ id, tool, title: ssh?.label ?? DOCK_TOOLS[tool].label, cwd, ssh, isUsed: true }];
+    const title = ssh?.label ?? DOCK_TOOLS[tool].label;
+    return idsIn(name).map((id) => ({ id, tool, title, cwd, ssh, isUsed: true }));
   });
-  const tabs = await joinTabs(running, before.tabs);
+  const pages = addresses.flatMap(({ pane, url }): DockTab[] =>
+    idsIn(pane).map((id) => ({ id, tool: "browser", title: DOCK_TOOLS.browser.label, page: { url } })),
+  );
+  const terminals = await joinTabs(running, before.tabs);
+  const tabs = [...terminals, ...pages].toSorted((one, other) => one.id - other.id);
   const shown = tabs.find(({ id }) => id === before.active) ?? tabs.at(-1);
   if (!shown) return;
   lastId = Math.max(lastId, ...tabs.map(({ id }) => id));

@@ -895,6 +895,22 @@ it("asks before a text in a window that a page has opened goes with its own wind
   await closeTab(tab);
 });
 
+it("asks before a text in a page goes with a reload of the window", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/comment`);
+  const tab = await page.$(".dock-tab.is-active button");
+  await frame?.locator("textarea").click();
+  await hasKeys(frame);
+  await page.keyboard.type("Brighter");
+  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await page.focus(".composer textarea");
+  await runCommand(page, "reload window");
+  await (await asked).dismiss();
+  expect(await frame?.$eval("textarea", (field) => field.value)).toBe("Brighter");
+  page.once("dialog", (dialog) => void dialog.accept());
+  await closeTab(tab);
+});
+
 it("leaves a busy page whole that the user waits for, and shows one again that left in vain", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/form`;

@@ -2,6 +2,7 @@
 import type { Protocol } from "puppeteer-core";
 import { bridgeTable } from "../../../src/lib/bridge.ts";
 import { ASKING_FRAME } from "../../../src/lib/framedPage.ts";
+import { answerWithin } from "../../../src/lib/wait.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
 import { createEvents } from "../events.ts";
@@ -92,6 +93,8 @@ interface Connection extends OpenedWindow {
 }
 
 const LEAVE_MS = 5000;
+/** A window that never stops computing is loaded anew all the same. */
+const MAKE_ROOM_MS = 1000;
 /** Shorter than whoever ends the application waits for all of it. */
 const END_MS = 2000;
 const ANSWERED = "This page's own rules let it wait for no answer, so it was told “Cancel”.";
@@ -413,10 +416,10 @@ export function createChromiumWindow(
   }
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
-   * in it, so that this one makes room for the others when the window may go.
+   * in it, so that this one makes room for the others when the window may go or is loaded anew.
    */
-  async function guardPage(): Promise<void> {
-    const guard = closeGuard && !leaving ? "(event) => event.preventDefault()" : "null";
+  async function guardPage(isGuarded = closeGuard !== null && !leaving): Promise<void> {
+    const guard = isGuarded ? "(event) => event.preventDefault()" : "null";
     const expression = `window.onbeforeunload = ${guard}`;
     await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
@@ -522,6 +525,7 @@ export function createChromiumWindow(
       if (isByUser && !(await mayClose(true))) return;
       const { session } = await connection;
       isDeparting = true;
+      await answerWithin(MAKE_ROOM_MS, guardPage(false), undefined);
       await session.send("Page.reload", { ignoreCache });
     },
     setNavigationPolicy(next) {

@@ -6,7 +6,7 @@ import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { shortList } from "../../lib/shortList.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
-import { filesOfChanges, placesOfChanges } from "../../services/git/commitActions.ts";
+import { liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
@@ -43,18 +43,24 @@ function withWholeMoves(parts: readonly OwnPart[], files: readonly ChangesOfFile
   );
 }
 
-/** Those of the files that wait for a commit in the further folders of a session. */
-async function waitingIn(folders: readonly string[], files: ReadonlySet<string>): Promise<string[]> {
+/** Those of the files that wait for a commit in other folders than `root`. */
+async function waitingIn(
+  folders: readonly string[],
+  files: ReadonlySet<string>,
+  root: string,
+): Promise<string[]> {
   const waiting = folders.map(async (folder) => {
     const inside = [...files].flatMap((path) => {
-      const name = path.startsWith("/") && pathWithin(pathOnHost(folder), path);
+      const name = pathWithin(pathOnHost(folder), path.startsWith("/") ? path : joinPath(root, path));
       return name ? [{ path, name }] : [];
     });
     if (inside.length === 0) return [];
     // The folder may be there no longer.
     const status = await getGitStatus(folder).catch(() => null);
-    const changed = new Set(status && (await filesOfChanges(status.changes, folder)));
-    return inside.flatMap(({ path, name }) => (changed.has(name) ? [path] : []));
+    const changed = status ? await placesOfChanges(status.changes, folder) : [];
+    return inside.flatMap(({ path, name }) =>
+      changed.includes(name) || liesApart(name, changed) ? [path] : [],
+    );
   });
   return (await Promise.all(waiting)).flat();
 }
@@ -94,16 +100,21 @@ export async function findOwnWork(
   const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
 
   // What lies beside the folder, in another one, or in a repository within, which has commits of its own.
+  const apart = new Set([...touched, ...unclear].filter((path) => liesApart(path, changed)));
+  const repositories = changed.filter((place) => [...apart].some((path) => liesApart(path, [place])));
   const root = pathOnHost(folder);
-  const isApart = (path: string) =>
-    !changed.includes(path) && changed.some((file) => path.startsWith(`${file.replace(/\/$/, "")}/`));
   const isBeside = (path: string) =>
     pathWithin(root, path) === null &&
     changed.some((file) => pathWithin("/", joinPath(root, file)) === pathWithin("/", path));
   const elsewhere = new Set([
     ...unclear.filter((path) => pathWithin(root, path) === null),
-    ...[...touched, ...unclear].filter((path) => isApart(path) || isBeside(path)),
-    ...(await waitingIn(extraRoots, touched)),
+    ...[...touched].filter(isBeside),
+    ...(await waitingIn(extraRoots, touched, root)),
+    ...(await waitingIn(
+      repositories.map((place) => joinPath(folder, place)),
+      apart,
+      root,
+    )),
   ]);
   return {
     status,

@@ -113,7 +113,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
     run("Writing commit message…", async () => {
       // What the button counts is what the user agrees to. The agent's own work may be newer.
       const isAgreed = next?.isRepo && !own && !isOwnFolder;
-      const now = isAgreed ? next : await readNextCommit(folder);
+      const now = isAgreed ? next : await readNextCommit(folder, listed);
       if (!now.isRepo) return offerRepository(folder);
       const finish = async () => {
         const branch = branchNameForTitle(title);
@@ -123,7 +123,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
         if (result.openPr) setPullRequestMessage("");
         return noteOf(result);
       };
-      const isElsewhere = own && agent.extraRoots;
+      const isElsewhere = own && (agent.extraRoots || now.isElsewhere);
       if (now.files.length === 0 && !isElsewhere) return finish();
       if (!(await ensureIdentity(folder))) return "";
       const onWritten = () => setNote({ text: "Working…" });

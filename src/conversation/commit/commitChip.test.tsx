@@ -229,6 +229,25 @@ test("says when nothing is left to commit, and claims no commit that it hasn't m
   await screen.findByText("There is nothing to commit.");
 });
 
+test("names what waits for a commit in a repository within", async () => {
+  const user = userEvent.setup();
+  const root = createRepository(workspace, "around", { "a.txt": "a\n" });
+  createRepository(workspace, "around/inner", { "b.txt": "b\n" });
+  writeFiles(root, { "inner/b.txt": "agent\n" });
+  const events = [
+    { type: "diff", path: "inner/b.txt", unified: "", before: null, after: "x" },
+  ] as AgentSession["events"];
+  render(<CommitChip listed={["inner/b.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+  await waitFor(() => expect(button.disabled).toBe(false));
+  expect(screen.queryByText("There is nothing to commit.")).toBeNull();
+  await user.click(button);
+  await screen.findByText("Nothing was committed. To be committed elsewhere: inner/b.txt.");
+  git(`${root}/inner`, "commit", "-qam", "agent's");
+  await user.click(button);
+  await screen.findByText("There is nothing to commit.");
+});
+
 test("offers a repository where there is none", async () => {
   const user = userEvent.setup();
   const root = `${workspace.folder}/plain`;

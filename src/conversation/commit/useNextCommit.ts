@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import { filesOfChanges, isStaged } from "../../services/git/commitActions.ts";
+import { filesOfChanges, isStaged, liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -14,20 +14,25 @@ export interface NextCommit {
   hasRemote: boolean;
   /** None of the wanted files differs from the last commit. */
   isClean: boolean;
+  /** Some of them may wait for a commit in a repository within. */
+  isElsewhere: boolean;
 }
 
 export async function readNextCommit(folder: string, wanted: readonly string[] = []): Promise<NextCommit> {
   const [status, remotes] = await Promise.all([getGitStatus(folder), listRemotes(folder)]);
-  const files = await filesOfChanges(status.changes, folder);
+  const places = await placesOfChanges(status.changes, folder);
+  const files = places.filter((path) => !path.endsWith("/"));
   const staged = await filesOfChanges(status.changes.filter(isStaged), folder);
   const changed = new Set(files);
+  const isElsewhere = wanted.some((file) => liesApart(file, places));
   return {
     isRepo: status.isRepo,
     files,
     staged,
     isWaiting: status.operation !== null,
     hasRemote: remotes.length > 0,
-    isClean: status.isRepo && wanted.length > 0 && !wanted.some((file) => changed.has(file)),
+    isClean: status.isRepo && wanted.length > 0 && !isElsewhere && !wanted.some((file) => changed.has(file)),
+    isElsewhere,
   };
 }
 

@@ -64,6 +64,10 @@ export async function placesOfChanges(changes: readonly FileChange[], root?: str
   return [...paths.filter((path) => !path.endsWith("/")), ...(inFolders ?? "").split("\0")].filter(Boolean);
 }
 
+/** Whether a file lies in one of the changed `places` that has commits of its own: a submodule, or another repository. */
+export const liesApart = (path: string, places: readonly string[]): boolean =>
+  !places.includes(path) && places.some((place) => path.startsWith(`${place.replace(/\/$/, "")}/`));
+
 /** An agent may have begun new work since the user saw the changes: it isn't what the user commits. */
 async function listUnseen(status: GitStatus, root: string): Promise<string[]> {
   const now = await getQuickStatus(root, status);

@@ -65,10 +65,11 @@ function moveStep(
   return moved;
 }
 
-/** Lets the last step come before those since `version`, down to the first one that it touches. */
-export function putBeforeSteps(model: editor.ITextModel, version: number): StepPlace {
-  const isSince = ({ afterVersionId }: StepData) => afterVersionId > version;
-  const moved = moveStep(model, pastOf(model).length - 1, -1, isSince);
+/** Lets the last step come before others, down to the first one that it touches or may not pass. */
+export function putBeforeSteps(model: editor.ITextModel, mayPass: (place: StepPlace) => boolean): StepPlace {
+  const mayPassStep = ({ beforeVersionId, afterVersionId }: StepData) =>
+    mayPass({ before: beforeVersionId, after: afterVersionId });
+  const moved = moveStep(model, pastOf(model).length - 1, -1, mayPassStep);
   return { before: moved.beforeVersionId, after: moved.afterVersionId };
 }
 
@@ -95,9 +96,13 @@ export function isNextStep(model: editor.ITextModel, { after }: StepPlace): bool
 
 /**
  * `change` makes a step, after which all that could be done again still can. Where that is about the same words, it brings
- * back the text without the new step: answers the place at which it does so.
+ * back the text without the new step: answers the place at which it does so. `isWhole`: the next one does so in any case.
  */
-export function keepNextSteps(model: editor.ITextModel, change: () => void): StepPlace | null {
+export function keepNextSteps(
+  model: editor.ITextModel,
+  change: () => void,
+  isWhole = false,
+): StepPlace | null {
   const next = historyOf(model)._future;
   change();
   const history = historyOf(model);
@@ -117,7 +122,7 @@ export function keepNextSteps(model: editor.ITextModel, change: () => void): Ste
     data.beforeVersionId = version;
     if (places[0] !== places[1]) version++;
     data.afterVersionId = version;
-    if (back && !swap(back, data)) {
+    if (back && ((isWhole && isChange(data)) || !swap(back, data))) {
       back.append(model, data.changes, data.afterEOL, version, data.afterCursorState);
       data = replacing = Object.assign(back, { beforeCursorState: data.beforeCursorState });
       back = null;

@@ -28,11 +28,11 @@ const setAutoSave = (autoSave: "off" | "afterDelay") => updateEditorSettings({ a
 beforeEach(() => setAutoSave("off"));
 afterEach(() => vi.restoreAllMocks());
 
-const type = ({ model }: TextDocument, text: string, line = 1) => {
+const type = ({ model }: TextDocument, text: string, line = 1, column = 1) => {
   model.pushStackElement();
   model.pushEditOperations(
     [],
-    [{ range: { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 1 }, text }],
+    [{ range: { startLineNumber: line, startColumn: column, endLineNumber: line, endColumn: column }, text }],
     () => null,
   );
 };
@@ -242,64 +242,98 @@ it("brings back what the user has taken back, also where others have written mea
   expect(read("asked.txt")).toBe("one\n\nbelow ten\n");
 });
 
-it("loses no typed word, however one goes back and forth and answers while others write", async () => {
-  let seed = 5;
-  const random = (below: number) => {
-    seed = (seed * 1103515245 + 12345) % 2 ** 31;
-    return Math.floor((seed / 2 ** 31) * below);
-  };
-  const actions = ["write", "type", "type", "undo", "redo", "answer", "rest"];
-  for (let trial = 0; trial < 20; trial++) {
+it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
+  "loses no word and has none twice, however one goes back and forth and answers while others write (%i)",
+  async (trial) => {
+    let seed = trial * 7 + 1;
+    const random = (below: number) => {
+      seed = (seed * 1103515245 + 12345) % 2 ** 31;
+      return Math.floor((seed / 2 ** 31) * below);
+    };
     const name = `words${trial}.txt`;
-    writeFileSync(at(name), Array.from({ length: 12 }, (_, line) => `${line}\n`).join(""));
+    writeFileSync(at(name), Array.from({ length: 12 }, (_, row) => `row${row}\n`).join(""));
     const document = await open(name);
     const { model } = document;
-    let words: string[] = [];
     const log: string[] = [];
+    let typed: string[] = [];
+    let theirs: string[] = [];
+    const wordsOf = (text: string): string[] => text.match(/<\d+>|\{\d+\}|row\d+/g) ?? [];
+    const seen = new Set<string>();
+    const look = () => {
+      const words = wordsOf(document.text);
+      const twice = words.filter((word, index) => words.indexOf(word) !== index);
+      expect(twice, log.join("; ")).toEqual([]);
+      for (const word of words) seen.add(word);
+    };
+    const go = async (direction: "undo" | "redo", steps: number) => {
+      for (let step = 0; step < steps; step++) {
+        await model[direction]();
+        look();
+      }
+    };
+
     for (let round = 0; round < 40; round++) {
-      const action = actions[random(actions.length)];
-      const [line, kind] = [random(model.getLineCount()), random(3)];
-      log.push(`${action} ${line} ${kind}`);
-      if (action === "write") {
+      const action = random(8);
+      let detail = "";
+      if (action === 0) {
         const disk = read(name);
         const lines = disk.split("\n");
-        if (kind === 0) lines[random(lines.length)] += ` theirs${round}`;
-        else lines.splice(random(lines.length - 1), kind - 1, `theirs${round}`);
+        const line = random(lines.length - 1);
+        const kind = random(4);
+        if (kind === 0) lines[line] += ` {${round}}`;
+        else if (kind < 3) lines.splice(line, kind - 1, `{${round}}`);
+        else if (lines.length > 5) lines.splice(line, 1);
         const next = lines.join("\n");
         writeFileSync(at(name), next);
+        theirs = wordsOf(next).filter((word) => word.startsWith("{"));
         // What was in the file is theirs to delete.
-        words = words.filter((word) => !disk.includes(word) || next.includes(word));
-      } else if (action === "type") {
+        typed = typed.filter((word) => !disk.includes(word) || next.includes(word));
+        detail = `write ${kind} ${line}`;
+      } else if (action < 3) {
+        const line = 1 + random(model.getLineCount());
+        const kind = random(3);
         // What was taken back before goes with a new step.
-        words = [...words.filter((word) => document.text.includes(word)), `<${round}>`];
-        type(document, `<${round}>${kind ? "" : "\n"}`, line + 1);
-      } else if (action === "undo") await model.undo();
-      else if (action === "redo") await model.redo();
-      else if (action === "answer" && document.state.onDisk === "changed") {
-        if (kind === 0) await document.reload();
-        else if (kind === 1) await document.save({ overwrite: true });
-        else await document.join().catch(() => {});
+        typed = [...typed.filter((word) => document.text.includes(word)), `<${round}>`];
+        if (kind === 2) type(document, `\n<${round}>`, line, model.getLineMaxColumn(line));
+        else type(document, `<${round}>${kind ? "" : "\n"}`, line);
+        detail = `type ${kind} ${line}`;
+      } else if (action < 5) {
+        const steps = 1 + random(4);
+        await go(action === 3 ? "undo" : "redo", steps);
+        detail = `${action === 3 ? "undo" : "redo"} ${steps}`;
+      } else if (action === 5 && document.state.onDisk === "changed") {
+        const answer = random(3);
+        if (answer === 0) await document.reload();
+        else if (answer === 1) await document.join().catch(() => {});
+        else {
+          await document.save({ overwrite: true });
+          theirs = theirs.filter((word) => document.text.includes(word));
+        }
+        detail = `answer ${answer}`;
       }
-      if (random(2)) await document.save();
-      if (random(3) === 0) await document.checkDisk();
+      const isSaved = random(2) === 1;
+      if (isSaved) await document.save();
+      const isLookedAt = random(3) === 0;
+      if (isLookedAt) await document.checkDisk();
+      log.push(`${detail}${isSaved ? " save" : ""}${isLookedAt ? " look" : ""}`);
+      look();
+      expect(wordsOf(read(name)), log.join("; ")).toEqual(expect.arrayContaining(theirs));
     }
-    const texts = [document.text];
-    while (model.canRedo()) {
-      await model.redo();
-      texts.push(document.text);
-    }
-    const end = document.text;
+
+    await go("redo", 80);
+    await document.save();
+    await document.checkDisk();
+    const end = wordsOf(document.text);
+    await go("undo", 3);
+    await document.save();
+    await document.checkDisk();
+    await go("redo", 80);
+    if (document.state.onDisk === "as-known") expect(wordsOf(document.text), log.join("; ")).toEqual(end);
     // Nothing is left to take back where only others have written.
-    for (let step = 0; step < 80; step++) {
-      await model.undo();
-      texts.push(document.text);
-    }
-    const lost = words.filter((word) => !texts.some((text) => text.includes(word)));
-    expect(lost, log.join("; ")).toEqual([]);
-    while (model.canRedo()) await model.redo();
-    expect(document.text, log.join("; ")).toBe(end);
-  }
-});
+    await go("undo", 80);
+    expect([...seen], log.join("; ")).toEqual(expect.arrayContaining(typed));
+  },
+);
 
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;

@@ -19,9 +19,10 @@ import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { followStep } from "../codeEditor/undoOrder.ts";
+import { CommonText } from "./commonText.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
-import { type FileText, newFileText, OthersSteps } from "./othersSteps.ts";
+import { OthersSteps } from "./othersSteps.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export type { FilePlace };
@@ -65,8 +66,7 @@ export class TextDocument {
 
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
-  /** The file's text when it was last read or written. */
-  #saved: FileText;
+  readonly #common: CommonText;
   /** On its way into the file; without an answer it may have come there or not. */
   #written: string | undefined;
   /** After this step of the text, the file holds it as it is. */
@@ -99,20 +99,21 @@ export class TextDocument {
   private constructor(place: FilePlace, model: editor.ITextModel, disk: string | null) {
     this.place = place;
     this.model = model;
-    this.#saved = newFileText(disk ?? "");
-    this.#lineEnds = new LineEnds(model, this.#saved.text);
+    this.#common = new CommonText(disk ?? "");
+    this.#lineEnds = new LineEnds(model, this.#common.text);
     this.#savedStep.after = model.getAlternativeVersionId();
     followStep(model, this.#savedStep);
     this.#restoreUnsaved(disk);
-    const lackOthers = (from: FileText) => {
-      if (from.turn < this.#saved.turn) this.#saved = from;
-      this.#written = undefined;
-    };
-    const haveOthers = (from: FileText, isAll: boolean) => {
-      if (isAll && this.#saved === from) this.#saved = newFileText(this.text);
-      void this.checkDisk();
-    };
-    this.#others = new OthersSteps(model, lackOthers, haveOthers);
+    this.#others = new OthersSteps(model, {
+      onGone: (changes) => {
+        this.#common.leaveOut(changes);
+        this.#written = undefined;
+      },
+      onBack: (changes) => {
+        this.#common.takeIn(changes);
+        void this.checkDisk();
+      },
+    });
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
@@ -187,7 +188,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      this.#take(disk ?? this.#saved.text, { isChosen: true });
+      this.#take(disk ?? this.#common.text, { isChosen: true });
       if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
@@ -198,7 +199,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = joinTexts(this.#saved.text, content, this.text);
+      const text = joinTexts(this.#common.text, content, this.text);
       if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
       this.#takeBeside(content, text);
@@ -213,7 +214,7 @@ export class TextDocument {
 
   /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
   leaveFile(next: FilePlace | null): void {
-    const unsaved = this.state.dirty && { text: this.text, saved: this.#saved.text, written: this.#written };
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#common.text, written: this.#written };
     forgetUnsavedText(this.place);
     if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
     this.#end();
@@ -236,8 +237,8 @@ export class TextDocument {
 
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
-    if (disk === this.#written) this.#saved = newFileText(disk);
-    return disk === this.#saved.text;
+    if (disk === this.#written) this.#common.set(disk);
+    return disk === this.#common.text;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -251,7 +252,7 @@ export class TextDocument {
     if (!unsaved || unsaved.text === disk) return;
     this.model.setValue(unsaved.text);
     this.#lineEnds.take(unsaved.text);
-    this.#saved = newFileText(unsaved.saved);
+    this.#common.set(unsaved.saved);
     this.#written = unsaved.written;
     const onDisk = disk === null ? "deleted" : this.#isKnown(disk) ? "as-known" : "changed";
     this.state = { ...this.state, dirty: true, onDisk };
@@ -296,7 +297,7 @@ export class TextDocument {
     const isKept = keepUnsavedText({
       ...this.place,
       text: this.text,
-      saved: this.#saved.text,
+      saved: this.#common.text,
       written: this.#written,
     });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
@@ -304,7 +305,7 @@ export class TextDocument {
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
-    this.#saved = newFileText(text);
+    this.#common.set(text);
     this.#written = undefined;
     this.#savedStep.after = version;
     const dirty = this.model.getAlternativeVersionId() !== version;
@@ -319,8 +320,9 @@ export class TextDocument {
 
   #take(text: string, { isChosen = false } = {}): void {
     const write = () => this.#setText(text);
-    if (isChosen) this.#others.addChosen(write, this.#saved);
-    else this.#others.add(write, this.#saved);
+    const change = { from: this.#common.text, to: text };
+    if (isChosen) this.#others.addChosen(write, change);
+    else this.#others.add(write, change);
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -329,7 +331,7 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#saved.text, disk, this.text);
+    const text = joinApart(this.#common.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
@@ -337,11 +339,12 @@ export class TextDocument {
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
     const saved = this.#savedStep;
-    const theirs = this.#others.add(() => this.#setText(text), this.#saved);
+    const change = { from: this.#common.text, to: disk };
+    const theirs = this.#others.add(() => this.#setText(text), change);
     if (theirs?.before === saved.after) saved.after = theirs.after;
     // Between the user's unsaved steps, the text never was what the file holds.
     else if (!theirs || theirs.before > saved.after) saved.after = NOWHERE;
-    this.#saved = newFileText(disk);
+    this.#common.set(disk);
     this.#written = undefined;
     this.#update({ dirty: true, onDisk: "as-known" });
   }
@@ -365,11 +368,11 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
-      const saved = this.#saved;
+      const leftOut = this.#common.leftOut;
       const savedVersion = this.#savedStep.after;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedStep.after = NOWHERE;
-      if (overwrite) await writeFile(path, text, root, this.#saved.text);
+      if (overwrite) await writeFile(path, text, root, this.#common.text);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
         this.#savedStep.after = savedVersion;
@@ -381,9 +384,9 @@ export class TextDocument {
         return;
       }
       // The user may have gone back meanwhile to what was there before others wrote.
-      const from = this.#saved;
+      const news = this.#common.leftOut.filter((changes) => !leftOut.includes(changes));
       if (!this.#isDisposed) this.#markSaved(text, version);
-      if (from !== saved) this.#saved = from;
+      for (const changes of news) this.#common.leaveOut(changes);
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });

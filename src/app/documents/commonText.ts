@@ -1,0 +1,47 @@
+import { joinTexts } from "../../lib/joinTexts.ts";
+
+/** What others have made of a file, one after the other. */
+export interface FileChange {
+  from: string;
+  to: string;
+}
+
+/** From which both the text of the file and that of the editor come: what differs from it, somebody has changed since. */
+export class CommonText {
+  #text: string;
+  /** What it was before the user went back past these changes. */
+  readonly #earlier = new Map<readonly FileChange[], string>();
+
+  constructor(text: string) {
+    this.#text = text;
+  }
+
+  get text(): string {
+    return this.#text;
+  }
+
+  /** The file and the editor have both had this one. */
+  set(text: string): void {
+    this.#text = text;
+    this.#earlier.clear();
+  }
+
+  /** The editor's text lacks these changes from now on, and the file still has them. */
+  leaveOut(changes: readonly FileChange[]): void {
+    this.#earlier.set(changes, this.#text);
+    // The user may have saved since, and others may have written more.
+    this.#text = changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
+  }
+
+  takeIn(changes: readonly FileChange[]): void {
+    this.#text =
+      this.#earlier.get(changes) ??
+      changes.reduce((text, { from, to }) => joinTexts(from, to, text) ?? text, this.#text);
+    this.#earlier.delete(changes);
+  }
+
+  /** What the editor's text lacks and the file has. */
+  get leftOut(): (readonly FileChange[])[] {
+    return [...this.#earlier.keys()];
+  }
+}

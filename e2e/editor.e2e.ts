@@ -578,7 +578,8 @@ it("finds a text in all files, and goes there", async () => {
 
 it("shows a line that was looked for in the middle, and then the last file where one was", async () => {
   const long = path.join(project, "long.ts");
-  await writeFile(long, `${"\n".repeat(199)}const beacon = 1;${"\n".repeat(100)}`);
+  const text = `${"\n".repeat(199)}const beacon = 1;${"\n".repeat(100)}`;
+  await writeFile(long, text);
   await goToFile("coast");
   await inEditor();
   await keys("Control", "Home");
@@ -599,6 +600,11 @@ it("shows a line that was looked for in the middle, and then the last file where
     });
   await soon(place).toBeCloseTo(0.5, 1);
   await inEditor();
+  // It stays there, whatever others write above it.
+  const before = await place();
+  await writeFile(long, `${"// theirs\n".repeat(40)}${text}`);
+  await app.page.locator(".estatus ::-p-text(Ln 240)").wait();
+  expect(await place()).toBeCloseTo(before, 3);
   await keys("Control", "w");
   await app.page.locator(".estatus ::-p-text(Ln 2)").wait();
   await rm(long);

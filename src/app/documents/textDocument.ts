@@ -17,6 +17,7 @@ import {
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
+import { keepLinesInPlace } from "../codeEditor/linesInPlace.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { followStep } from "../codeEditor/undoOrder.ts";
 import { CommonText } from "./commonText.ts";
@@ -64,6 +65,7 @@ export class TextDocument {
   readonly model: editor.ITextModel;
   state: DocumentState = AS_SAVED;
 
+  readonly #codeEditor: CodeEditor["editor"];
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
   readonly #common: CommonText;
@@ -93,11 +95,17 @@ export class TextDocument {
         throw error;
       });
     const model = editor.createModel(disk ?? "", languageForPath(place.path), uriOfFile(Uri, place));
-    return new TextDocument(place, model, disk);
+    return new TextDocument(place, model, disk, editor);
   }
 
-  private constructor(place: FilePlace, model: editor.ITextModel, disk: string | null) {
+  private constructor(
+    place: FilePlace,
+    model: editor.ITextModel,
+    disk: string | null,
+    codeEditor: CodeEditor["editor"],
+  ) {
     this.place = place;
+    this.#codeEditor = codeEditor;
     this.model = model;
     this.#common = new CommonText(disk ?? "");
     this.#lineEnds = new LineEnds(model, this.#common.text);
@@ -314,7 +322,8 @@ export class TextDocument {
   }
 
   #setText(text: string): void {
-    replaceText(this.model, text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL()));
+    const next = text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL());
+    keepLinesInPlace(this.#codeEditor, this.model, () => replaceText(this.model, next));
     this.#lineEnds.take(text);
   }
 

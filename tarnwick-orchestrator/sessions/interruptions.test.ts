@@ -92,6 +92,9 @@ test(`work that is stopped and killed at any moment is neither done twice nor fo
     const sent = JSON.stringify(model.requests.at(-1)?.messages);
     expect(said.filter((words) => !sent.includes(`${words} of the user`))).toEqual([]);
   }
+  const done = () => readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
+  // On a slow machine, hardly one came to its end before it was stopped.
+  await expect.poll(() => done().length, { timeout: 30_000 }).toBeGreaterThan(5);
   await service.client.send(at("cancel"));
   await killProcess(service.child, "SIGTERM");
   // Many servers refuse a conversation in which the user's side speaks out of turn.
@@ -99,9 +102,7 @@ test(`work that is stopped and killed at any moment is neither done twice nor fo
     const order = messages.map(({ role }) => role).join(" ");
     expect(order).not.toMatch(/(user|tool) user/);
   }
-  const done = readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n");
-  expect(done.length).toBeGreaterThan(5);
-  expect(done).toEqual([...new Set(done)]);
+  expect(done()).toEqual([...new Set(done())]);
 });
 
 test("an edit that the service was killed right behind counts as done, and can be undone", async () => {

@@ -213,12 +213,42 @@ git() { command git -c commit.cleanup=$cleanup -c commit.status=false -c commit.
 const continueWith = (script: string, root?: string) =>
   runAction(`${KEEP_MESSAGES}${script}`, root, { commits: true });
 
-/** Where the branch stands when the operation is over, or goes on. */
-const TARGETS = {
+/** Shell text: where the branch stands when the operation is over, or goes on. */
+const targetOf = (operation: GitOperation, way: "--abort" | "--skip"): string => {
+  if (way === "--skip") return "HEAD";
+  if (operation === "rebase")
+    return '"$(cd "$(git rev-parse --git-dir)" && cat rebase-merge/orig-head rebase-apply/orig-head 2>/dev/null)"';
   // The first of several commits may have been applied already.
-  "--abort": '"$(cat "$(git rev-parse --git-path sequencer/head)" 2>/dev/null || echo HEAD)"',
-  "--skip": "HEAD",
+  return '"$(cat "$(git rev-parse --git-path sequencer/head)" 2>/dev/null || echo HEAD)"';
 };
+
+/** Shell text. The user's own changes are put aside by then. Others git would take for conflicts that aren't resolved. */
+const CONTINUE_REBASE = `written=$(git diff --name-only --ignore-submodules --diff-filter=u)
+if [ "$written" ]; then
+  printf 'Another program has just written into these files. Try again.\n%s\n' "$written"
+  exit 1
+fi
+git rebase --continue 2>&1`;
+
+/**
+ * Shell text in place of `rebase --abort`, which resets every file, also one that somebody has written a moment ago. This
+ * reset leaves such files alone, or refuses. `--quit` puts among the stashes what git had put aside for the rebase.
+ * Needs the rebase's $steps.
+ */
+const ABORT_REBASE = `before=$(cat "$steps/orig-head" 2>&1) || { echo "$before"; exit 1; }
+${ENGLISH_GIT} reset -q --merge "$before" 2>&1 || exit
+branch=$(cat "$steps/head-name")
+case $branch in refs/*) git symbolic-ref -m "rebase (abort): returning to $branch" HEAD "$branch" 2>&1 || exit ;; esac
+ended=$(git rebase --quit 2>&1) || { echo "$ended"; exit 1; }
+git update-ref -d REBASE_HEAD`;
+
+/** The same for `rebase --skip`: git goes on without a commit of which nothing is left. Where it applies patches it doesn't. */
+const SKIP_REBASED = `export LANGUAGE=en
+if [ -d "$(git rev-parse --git-path rebase-merge)" ]
+then
+  git reset -q --merge 2>&1 || exit
+  ${CONTINUE_REBASE}
+else git rebase --skip 2>&1; fi`;
 
 /**
  * The commits made so far go. git can apply most of them anew; the others hold solutions, or what was staged beside these.
@@ -228,13 +258,15 @@ const abortWaiting = (operation: GitOperation, root?: string) =>
   runAction(
     `steps=$(git rev-parse --git-path rebase-merge)
 [ -d "$steps" ] || steps=$(git rev-parse --git-path rebase-apply)
-start=$(cat "$steps/onto" 2>/dev/null || echo ${TARGETS["--abort"]})
+start=$(cat "$steps/onto" 2>/dev/null || echo ${targetOf(operation, "--abort")})
 from=$(cat "$steps/orig-head" 2>/dev/null || git rev-parse -q --verify CHERRY_PICK_HEAD || echo "$start")
+aside=$(cat "$steps/autostash" 2>/dev/null)
 last=$(git rev-parse HEAD)
 made=$(git log --no-color --no-show-signature --format='  %h %s' --no-merges --cherry-pick --right-only "$from...$last" "^$start" --)
-${ENGLISH_GIT} ${operation} --abort 2>&1 || exit
+${operation === "rebase" ? ABORT_REBASE : `${ENGLISH_GIT} ${operation} --abort 2>&1 || exit`}
 [ -z "$made" ] || git merge-base --is-ancestor "$last" HEAD ||
-  printf 'Warning: you are leaving commits behind, not connected to\nany of your branches:\n\n%s\n\n' "$made"`,
+  printf 'Warning: you are leaving commits behind, not connected to\nany of your branches:\n\n%s\n\n' "$made"
+[ -z "$aside" ] || ${ENGLISH_GIT} stash pop -q 2>&1`,
     root,
   );
 
@@ -259,7 +291,7 @@ async function leave(
   if (!asWritten.ok) return asWritten;
   // The operation has deleted these: what is there now is the user's.
   const anew = (await listUntracked(root)).filter((name) => isJoined(name) || isResolved(name));
-  // A rebase resets these itself: it begins with none that are changed.
+  // A rebase begins with none that are changed.
   const older = operation === "rebase" ? [] : spared;
   const unstaged = await runGitOnTopPaths("reset -q", [...foreign, ...older, ...anew], root);
   if (!unstaged.ok) return unstaged;
@@ -271,13 +303,14 @@ async function leave(
   const restored = await runGitOnTopPaths("restore", [...solutions, ...deleted], root);
   if (!restored.ok) return restored;
   const own = await listUnstaged(root);
-  // A rebase resets all other files as well, and git begins with no further commit that would write into changed ones.
-  const needsAll = operation === "rebase" || (way === "--skip" && (await hasMorePicks(root)));
-  const written = needsAll ? own : await listStagedAgainst(TARGETS[way], root);
+  // A rebase goes on with no changed file, and git begins with no further commit that would write into changed ones.
+  const needsAll = way === "--skip" && (operation === "rebase" || (await hasMorePicks(root)));
+  const written = needsAll ? own : await listStagedAgainst(targetOf(operation, way), root);
   const inTheWay = own.filter((name) => written.includes(name));
-  return keepOwnChanges(inTheWay, operation, root, () =>
-    way === "--abort" ? abortWaiting(operation, root) : runGit(`${operation} ${way}`, root),
-  );
+  return keepOwnChanges(inTheWay, operation, root, () => {
+    if (way === "--abort") return abortWaiting(operation, root);
+    return operation === "rebase" ? runAction(SKIP_REBASED, root) : runGit(`${operation} --skip`, root);
+  });
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
@@ -287,7 +320,7 @@ export const abortRebase = (root?: string): Promise<GitActionResult> => leave("r
 export async function continueRebase(root?: string): Promise<GitActionResult> {
   if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);
   // git takes every change that isn't staged for a conflict that isn't resolved.
-  const act = () => continueWith("git rebase --continue 2>&1", root);
+  const act = () => continueWith(CONTINUE_REBASE, root);
   return keepOwnChanges(await listUnstaged(root), "rebase", root, act);
 }
 

@@ -506,15 +506,21 @@ it.each([
   },
 );
 
-it("loses nothing that another program writes while a merge is aborted", async () => {
-  const root = createTrustedRepository(workspace, "written meanwhile", { "a.txt": "base\n", "b.txt": NINE });
+/** Stopped at a conflict over a.txt; b.txt was joined, and c.txt is nobody's. */
+function stopAtConflict(name: string, begin: readonly string[]): string {
+  const root = createTrustedRepository(workspace, name, { "a.txt": "base\n", "b.txt": NINE, "c.txt": NINE });
   git(root, "checkout", "-qb", "feat");
   writeFiles(root, { "a.txt": "feat\n", "b.txt": NINE.replace("1", "feat") });
   git(root, "commit", "-qam", "feat");
   git(root, "checkout", "-q", "main");
   writeFiles(root, { "a.txt": "main\n" });
   git(root, "commit", "-qam", "main");
-  expect(() => git(root, "merge", "feat")).toThrow();
+  expect(() => git(root, ...begin)).toThrow();
+  return root;
+}
+
+it("loses nothing that another program writes while a merge is aborted", async () => {
+  const root = stopAtConflict("written meanwhile", ["merge", "feat"]);
   const script = "while i=$((i + 1)); do echo own $i | tee -a b.txt; sleep 0.03; done";
   const writer = spawn("sh", ["-c", script], { cwd: root });
   let written = "";
@@ -529,3 +535,23 @@ it("loses nothing that another program writes while a merge is aborted", async (
   const kept = `${readFileSync(path.join(root, "b.txt"), "utf8")}${stashed}`.split("\n");
   expect(written.split("\n").filter((line) => !kept.includes(line))).toEqual([]);
 });
+
+it.each([
+  ["Abort of a merge", ["merge", "feat"], abortMerge],
+  ["Abort of a rebase", ["rebase", "feat"], abortRebase],
+  ["Abort of a rebase by patches", ["rebase", "--apply", "feat"], abortRebase],
+  ["Skip in a rebase", ["rebase", "feat"], (at: string) => skipOperation("rebase", at)],
+] as const)(
+  "%s resets no file that is written while own changes are put aside",
+  async (way, begin, leave) => {
+    const root = stopAtConflict(`beside, meanwhile ${way}`, begin);
+    const joined = readFileSync(path.join(root, "b.txt"), "utf8");
+    writeFiles(root, { "b.txt": `${joined}mine\n` });
+    const script = "while grep -q mine b.txt; do :; done; echo theirs >>c.txt";
+    const written = once(spawn("sh", ["-c", script], { cwd: root }), "close");
+    await leave(root);
+    await written;
+    expect(readFileSync(path.join(root, "c.txt"), "utf8")).toBe(`${NINE}theirs\n`);
+    expect(readFileSync(path.join(root, "b.txt"), "utf8")).toContain("mine\n");
+  },
+);

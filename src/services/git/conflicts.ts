@@ -279,6 +279,9 @@ async function leave(
   way: "--abort" | "--skip",
   root?: string,
 ): Promise<GitActionResult> {
+  // A terminal may have ended it: what is staged now is for another commit.
+  if ((await getWaitingOperation(root)) !== operation)
+    return { ok: false, output: `No ${operation} is in progress any more.` };
   if (operation === "rebase" && (await appliesPatches(root)))
     return keepOwnChanges(await listUnstaged(root), operation, root, () => runGit(`am ${way}`, root));
   const { foreign, spared, joined, resolved, merged } = await sortWaitingFiles(operation, root);

@@ -555,3 +555,12 @@ it.each([
     expect(readFileSync(path.join(root, "b.txt"), "utf8")).toContain("mine\n");
   },
 );
+
+it("an abort that comes too late leaves alone what is staged for another commit", async () => {
+  const root = stopAtConflict("too late", ["merge", "feat"]);
+  git(root, "commit", "-qam", "Merged in a terminal");
+  writeFiles(root, { "c.txt": "mine\n", "new.txt": "mine\n" });
+  git(root, "add", "-A");
+  expect(await abortMerge(root)).toMatchObject({ ok: false });
+  expect(await changesOf(root)).toEqual(["M  c.txt", "A  new.txt"]);
+});

@@ -76,15 +76,16 @@ function moveCursors(step: StepData, lines: number): void {
   step.afterCursorState = moved(step.afterCursorState);
 }
 
-/** Makes `later` the earlier one of two steps. Answers false where they touch, as then it builds on the other. */
+/** Makes `later` the earlier one of two steps. Answers false where they are about the same words, as then it builds on the other. */
 export function swap(earlier: StepData, later: StepData): boolean {
   const [start, end] = [earlier.beforeVersionId, later.afterVersionId];
   if (!isChange(earlier)) Object.assign(earlier, { beforeVersionId: end, afterVersionId: end });
   if (!isChange(later)) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
   if (!isChange(earlier) || !isChange(later)) return true;
   // Both tell where they are in the text between them.
-  const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length < other.oldPosition;
-  const isBelow = (one: Change, other: Change) => other.oldPosition + other.oldText.length < one.newPosition;
+  const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length <= other.oldPosition;
+  const isBelow = (one: Change, other: Change) =>
+    other.oldPosition + other.oldText.length <= one.newPosition && !isAbove(one, other);
   const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
   if (!earlier.changes.every(isApart)) return false;
 

@@ -176,6 +176,32 @@ it("leaves every line the end that it has", async () => {
   expect(read("mixed.txt")).toBe("one\r\na\r\nb\r\n");
 });
 
+it.each([
+  ["other ends of lines", "a\nb\nc\n", "a\r\nb\r\n{own}c\r\n"],
+  ["other ends of lines and a line", "a\r\nb\r\nc\r\n", "theirs\na\nb\n{own}c\n"],
+  ["a line right above", "a\nb\nc\n", "a\nb\ntheirs\n{own}c\n"],
+  ["a line right below", "a\nb\nc\n", "a\nb\n{own}theirs\nc\n"],
+])("takes back and brings back the user's own line beside %s of others", async (name, start, both) => {
+  writeFileSync(at(name), start);
+  const document = await open(name);
+  const { model } = document;
+  type(document, "own\n", 3);
+  await document.save();
+  const end = both.includes("\r") ? "\r\n" : "\n";
+  const [without, withOwn] = ["", `own${end}`].map((own) => both.replace("{own}", own)) as [string, string];
+  writeFileSync(at(name), withOwn);
+  await document.checkDisk();
+  for (const [direction, text] of [
+    ["undo", without],
+    ["redo", withOwn],
+  ] as const) {
+    await model[direction]();
+    await document.save();
+    await document.checkDisk();
+    expect([document.text, read(name), document.state.onDisk]).toEqual([text, text, "as-known"]);
+  }
+});
+
 it("takes theirs, whatever save is under way", async () => {
   writeFileSync(at("both.txt"), "start\n");
   const document = await open("both.txt");
@@ -215,7 +241,7 @@ it("brings back what the user has taken back, also where others have written mea
   writeFileSync(at("asked.txt"), "one\n\nten\n");
   const document = await open("asked.txt");
   const { model } = document;
-  type(document, "own ");
+  type(document, "own ", 1, 2);
   const theirs = "uno\n\nten\n";
   writeFileSync(at("asked.txt"), theirs);
   await document.checkDisk();

@@ -1,6 +1,6 @@
 /**
- * What the code editor doesn't keep of a file: each line's own end, where they are mixed, and whether the file still
- * begins with the mark that some programs write.
+ * What the code editor doesn't keep of a file: each line's own end, where they are mixed or others have changed them, and
+ * whether the file still begins with the mark that some programs write.
  */
 import type { editor } from "monaco-editor";
 
@@ -15,11 +15,13 @@ export class LineEnds {
   constructor(model: editor.ITextModel, text: string) {
     this.#model = model;
     this.take(text);
-    model.onDidChangeContent(({ changes, eol }) => {
+    model.onDidChangeContent(({ changes, eol, isEolChange }) => {
+      if (isEolChange) this.#own = null;
       if (!this.#own) return;
       // They come from the last to the first, each with its place in the text before.
       for (const { range, text: added } of changes) {
-        const ends = (added.match(ENDS) ?? []).map(() => eol);
+        const end = this.#own[range.startLineNumber - 1] ?? this.#own.at(-1) ?? eol;
+        const ends = (added.match(ENDS) ?? []).map(() => end);
         this.#own = [
           ...this.#own.slice(0, range.startLineNumber - 1),
           ...ends,
@@ -29,14 +31,12 @@ export class LineEnds {
     });
   }
 
-  /** The model has been given this text. */
+  /** The model has been given this text. It keeps its own end of lines: by that, its earlier steps know their places. */
   take(text: string): void {
     this.#mark = text.startsWith("\ufeff") ? "\ufeff" : "";
     const ends = text.match(ENDS) ?? [];
-    const [first = this.#model.getEOL()] = ends;
-    const isMixed = first === "\r" || ends.some((end) => end !== first);
-    this.#own = isMixed ? ends : null;
-    if (!isMixed && first !== this.#model.getEOL()) this.#model.setEOL(first === "\n" ? 0 : 1);
+    const usual = this.#model.getEOL();
+    this.#own = ends.some((end) => end !== usual) ? ends : null;
   }
 
   /** The text as it belongs into the file. */

@@ -11,6 +11,7 @@ export interface GitGutter {
 }
 
 const REFRESH_DELAY_MS = 250;
+const WITH_LINE_FEEDS = 1;
 /** Lines around the shown ones that have their bars already. */
 const MARGIN = 200;
 
@@ -48,7 +49,7 @@ export function attachGitGutter(widget: editor.IStandaloneCodeEditor): GitGutter
   const refresh = async () => {
     const look = ++looks;
     const model = widget.getModel();
-    const text = model?.getValue();
+    const text = model?.getValue(WITH_LINE_FEEDS);
     const next = text === undefined || baseline === undefined ? [] : await marksOf({ baseline, text });
     if (look !== looks || widget.getModel() !== model) return;
     marks = next;
@@ -69,8 +70,10 @@ export function attachGitGutter(widget: editor.IStandaloneCodeEditor): GitGutter
   return {
     setBaseline(text) {
       const model = widget.getModel();
-      if (text === baseline && model === compared) return;
-      baseline = text;
+      // The text doesn't tell which ends its lines have in the file.
+      const next = text?.replaceAll("\r\n", "\n") ?? text;
+      if (next === baseline && model === compared) return;
+      baseline = next;
       compared = model;
       refreshQuietly();
     },

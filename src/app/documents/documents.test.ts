@@ -202,6 +202,33 @@ it.each([
   }
 });
 
+it("goes back from his own text to theirs, and to the question", async () => {
+  writeFileSync(at("refused.txt"), "one\ntwo\n");
+  const document = await open("refused.txt");
+  const { model } = document;
+  type(document, "later ", 2);
+  await model.undo();
+  type(document, "own", 1, 2);
+  type(document, "next ", 2);
+  await model.undo();
+  const own = "oownne\ntwo\n";
+  writeFileSync(at("refused.txt"), "uno\ntwo\n");
+  await document.save();
+  expect(document.state.onDisk).toBe("changed");
+  const answer = async (direction?: "undo" | "redo") => {
+    if (direction) await model[direction]();
+    else await document.save({ overwrite: true });
+    await document.save();
+    return [document.text, read("refused.txt"), document.state.onDisk];
+  };
+  expect(await answer()).toEqual([own, own, "as-known"]);
+  const next = "oownne\nnext two\n";
+  expect(await answer("redo")).toEqual([next, next, "as-known"]);
+  expect(await answer("undo")).toEqual([own, own, "as-known"]);
+  expect(await answer("undo")).toEqual(["uno\ntwo\n", "uno\ntwo\n", "as-known"]);
+  expect(await answer("undo")).toEqual([own, "uno\ntwo\n", "changed"]);
+});
+
 it("takes theirs, whatever save is under way", async () => {
   writeFileSync(at("both.txt"), "start\n");
   const document = await open("both.txt");
@@ -283,6 +310,7 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
     const log: string[] = [];
     let typed: string[] = [];
     let theirs: string[] = [];
+    const refused: string[] = [];
     const wordsOf = (text: string): string[] => text.match(/<\d+>|\{\d+\}|row\d+/g) ?? [];
     const seen = new Set<string>();
     const look = () => {
@@ -311,7 +339,7 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
         else if (lines.length > 5) lines.splice(line, 1);
         const next = lines.join("\n");
         writeFileSync(at(name), next);
-        theirs = wordsOf(next).filter((word) => word.startsWith("{"));
+        theirs = wordsOf(next).filter((word) => word.startsWith("{") && !refused.includes(word));
         // What was in the file is theirs to delete.
         typed = typed.filter((word) => !disk.includes(word) || next.includes(word));
         detail = `write ${kind} ${line}`;
@@ -333,7 +361,9 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
         else if (answer === 1) await document.join().catch(() => {});
         else {
           await document.save({ overwrite: true });
-          theirs = theirs.filter((word) => document.text.includes(word));
+          // Going back and forth, he may have them again, and refuse them again.
+          refused.push(...theirs.filter((word) => !document.text.includes(word)));
+          theirs = theirs.filter((word) => !refused.includes(word));
         }
         detail = `answer ${answer}`;
       }

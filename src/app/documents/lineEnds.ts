@@ -20,7 +20,7 @@ export class LineEnds {
       if (!this.#own) return;
       // They come from the last to the first, each with its place in the text before.
       for (const { range, text: added } of changes) {
-        const end = this.#own[range.startLineNumber - 1] ?? this.#own.at(-1) ?? eol;
+        const end: string = this.#own[range.startLineNumber - 1] ?? this.#own.at(-1) ?? eol;
         const ends = (added.match(ENDS) ?? []).map(() => end);
         this.#own = [
           ...this.#own.slice(0, range.startLineNumber - 1),

@@ -9,9 +9,12 @@ interface OthersStep extends StepPlace {
    * - `writes`: what others have written comes with it.
    * - `chosen`: likewise, but the user took it over his own text, and may think better of it.
    * - `replaces`: it is the user's, and stands in place of what others have written.
+   * - `refuses`: it is the user's, and puts his text back over theirs.
    */
-  kind: "writes" | "chosen" | "replaces";
+  kind: "writes" | "chosen" | "replaces" | "refuses";
 }
+
+const isTheirs = ({ kind }: OthersStep) => kind === "writes" || kind === "chosen";
 
 interface Listeners {
   /** The text lacks these changes from now on. */
@@ -23,7 +26,11 @@ export class OthersSteps {
   readonly #model: editor.ITextModel;
   /** Down there, the user has done nothing. */
   readonly #ground: StepPlace;
-  readonly #steps: OthersStep[] = [];
+  #steps: OthersStep[] = [];
+  /** What the user has put his text over, as it stands now. */
+  #refused: ReadonlySet<FileChange[]> = new Set();
+  /** The same in the file: it lacks these changes as well. */
+  #refusedInFile = this.#refused;
 
   constructor(model: editor.ITextModel, { onGone, onBack }: Listeners) {
     this.#model = model;
@@ -35,9 +42,11 @@ export class OthersSteps {
       if (version === this.#ground.after) return;
       const ending = this.#steps.filter(({ after }) => after === version);
       const undone = undo();
-      const theirs = ending.find(({ kind }) => kind !== "replaces");
+      const theirs = ending.find(isTheirs);
       while (theirs && model.getAlternativeVersionId() !== theirs.before && model.canUndo()) void undo();
-      for (const { kind, changes } of ending) (kind === "replaces" ? onBack : onGone)(changes);
+      for (const { kind, changes } of ending)
+        if (kind === "refuses") this.#refuse(changes, false);
+        else if (!this.#refusedInFile.has(changes)) (kind === "replaces" ? onBack : onGone)(changes);
       return theirs?.kind === "writes" ? model.undo() : undone;
     };
     const redo = model.redo.bind(model);
@@ -47,7 +56,8 @@ export class OthersSteps {
       const version = model.getAlternativeVersionId();
       for (const { kind, after, changes } of this.#steps) {
         if (after !== version || kind === "writes") continue;
-        (kind === "replaces" ? onGone : onBack)(changes);
+        if (kind === "refuses") this.#refuse(changes, true);
+        else if (!this.#refusedInFile.has(changes)) (kind === "replaces" ? onGone : onBack)(changes);
       }
       const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
       while (theirs && model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
@@ -66,7 +76,7 @@ export class OthersSteps {
     const { before, after } = place;
     const below = this.#steps.find((other) => other.kind === "writes" && other.after === before);
     const around = this.#steps.find(
-      (other) => other.kind !== "replaces" && other.before < before && after <= other.after,
+      (other) => isTheirs(other) && other.before < before && after <= other.after,
     );
     if (before === this.#ground.after) this.#ground.after = after;
     else if (below) below.after = after;
@@ -85,6 +95,39 @@ export class OthersSteps {
     const before = this.#model.getAlternativeVersionId();
     if (this.#write(write, change, true))
       this.#follow({ before, after: this.#model.getAlternativeVersionId() }, change, "chosen");
+  }
+
+  /** For what the user refused: `putBack` makes a step of his own text again, so that he can go back to theirs. They differ. */
+  addRefused(write: () => void, change: FileChange, putBack: () => void): void {
+    const steps = [...this.#steps];
+    this.addChosen(write, change);
+    const before = this.#model.getAlternativeVersionId();
+    keepNextSteps(this.#model, putBack, true);
+    // What can be done again goes on from his own text, and takes nothing of theirs out.
+    this.#steps = this.#steps.filter((step) => step.kind !== "replaces" || steps.includes(step));
+    const { changes } = this.#steps.at(-1) as OthersStep;
+    this.#steps.push(
+      followStep(this.#model, {
+        before,
+        after: this.#model.getAlternativeVersionId(),
+        changes,
+        kind: "refuses",
+      }),
+    );
+    this.#refuse(changes, true);
+  }
+
+  /** Call it as the text is read that goes into the file, and the answer once it is there. */
+  startSaving(): () => void {
+    const refused = this.#refused;
+    return () => {
+      this.#refusedInFile = refused;
+    };
+  }
+
+  #refuse(changes: FileChange[], isRefused: boolean): void {
+    const others = [...this.#refused].filter((other) => other !== changes);
+    this.#refused = new Set(isRefused ? [...others, changes] : others);
   }
 
   /** Answers whether that is a step. */

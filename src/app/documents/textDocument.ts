@@ -146,7 +146,7 @@ export class TextDocument {
     return this;
   }
 
-  /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given. */
+  /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given: then the user can go back to that. */
   save({ overwrite = false } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
     return this.#inTurn(() => this.#save(overwrite));
@@ -322,7 +322,7 @@ export class TextDocument {
   }
 
   #setText(text: string): void {
-    const next = text.replace(/^\ufeff/, "").replace(/\r\n|\r|\n/g, this.model.getEOL());
+    const next = withLineFeeds(text).replaceAll("\n", this.model.getEOL());
     keepLinesInPlace(this.#codeEditor, this.model, () => replaceText(this.model, next));
     this.#lineEnds.take(text);
   }
@@ -358,9 +358,32 @@ export class TextDocument {
     this.#update({ dirty: true, onDisk: "as-known" });
   }
 
+  /** Answers false where the file holds nothing of others that could be had back. */
+  async #refuseTheirs(): Promise<boolean> {
+    const { path, root } = this.place;
+    const theirs = await readFileIfExists(path, root).catch(() => null);
+    if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
+    const own = this.text;
+    if (withLineFeeds(theirs) === withLineFeeds(own)) return false;
+    const views = this.#codeEditor.getEditors().filter((widget) => widget.getModel() === this.model);
+    const states = views.map((widget) => widget.saveViewState());
+    const change = { from: this.#common.text, to: theirs };
+    this.#others.addRefused(
+      () => this.#setText(theirs),
+      change,
+      () => {
+        this.#markSaved(theirs);
+        this.#setText(own);
+      },
+    );
+    for (const [index, widget] of views.entries()) widget.restoreViewState(states[index] ?? null);
+    return true;
+  }
+
   async #save(overwrite: boolean): Promise<void> {
     const { path, root } = this.place;
     if (!this.state.dirty && !overwrite) return;
+    if (overwrite && (await this.#refuseTheirs())) return this.#save(false);
     this.#update({ saving: true });
     try {
       const disk = overwrite ? null : await readFileIfExists(path, root);
@@ -378,6 +401,7 @@ export class TextDocument {
       };
       this.#written = text;
       const leftOut = this.#common.leftOut;
+      const saved = this.#others.startSaving();
       const savedVersion = this.#savedStep.after;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedStep.after = NOWHERE;
@@ -394,6 +418,7 @@ export class TextDocument {
       }
       // The user may have gone back meanwhile to what was there before others wrote.
       const news = this.#common.leftOut.filter((changes) => !leftOut.includes(changes));
+      saved();
       if (!this.#isDisposed) this.#markSaved(text, version);
       for (const changes of news) this.#common.leaveOut(changes);
       notifyFileSaved(this.place);
@@ -408,6 +433,9 @@ export class TextDocument {
     }
   }
 }
+
+/** A text without what the code editor doesn't keep of it. */
+const withLineFeeds = (text: string) => text.replace(/^\ufeff/, "").replace(/\r\n|\r/g, "\n");
 
 /** With the ends of the lines. */
 const linesOf = (text: string) => text.split(/(?<=\n)/);

@@ -83,9 +83,13 @@ export function swap(earlier: StepData, later: StepData): boolean {
   if (!isChange(later)) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
   if (!isChange(earlier) || !isChange(later)) return true;
   // Both tell where they are in the text between them.
-  const isAbove = (one: Change, other: Change) => one.newPosition + one.newText.length <= other.oldPosition;
-  const isBelow = (one: Change, other: Change) =>
-    other.oldPosition + other.oldText.length <= one.newPosition && !isAbove(one, other);
+  const endsBefore = (one: Change, other: Change) =>
+    one.newPosition + one.newText.length <= other.oldPosition;
+  const beginsAfter = (one: Change, other: Change) =>
+    one.newPosition >= other.oldPosition + other.oldText.length;
+  // What comes where something has been deleted stands for that.
+  const isAbove = (one: Change, other: Change) => endsBefore(one, other) && !beginsAfter(one, other);
+  const isBelow = (one: Change, other: Change) => beginsAfter(one, other) && !endsBefore(one, other);
   const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
   if (!earlier.changes.every(isApart)) return false;
 

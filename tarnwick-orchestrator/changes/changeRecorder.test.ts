@@ -283,6 +283,8 @@ test("what the editor saved before the user did something else with files is the
 });
 
 test("what is being saved at the moment of a look isn't told as a new file", async () => {
+  // In one, it lies where git doesn't look.
+  rmSync(file(".git"), { recursive: true });
   let finish = () => {};
   const isFinished = new Promise<void>((resolve) => (finish = resolve));
   let saved = Promise.resolve();

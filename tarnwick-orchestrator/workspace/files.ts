@@ -5,7 +5,7 @@ import { compareNames } from "../../src/lib/format/compareNames.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
-import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { isUnfinished, writeFileAtomic } from "../../system/atomicFile.ts";
 import { createSerial } from "../../system/serial.ts";
 import { RequestError } from "../requestError.ts";
 import { realPlace } from "./roots.ts";
@@ -32,7 +32,9 @@ function fileError(error: unknown, shown: string): Error {
 export async function listFolder(folder: string, shown: string): Promise<TreeEntry[]> {
   const prefix = shown.split(path.sep).filter((part) => part !== "" && part !== ".");
   try {
-    const entries = await readdir(folder, { withFileTypes: true });
+    const entries = (await readdir(folder, { withFileTypes: true })).filter(
+      ({ name }) => !isUnfinished(name),
+    );
     const listed = await Promise.all(
       entries.map(async (entry) => ({
         name: entry.name,

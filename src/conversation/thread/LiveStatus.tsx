@@ -3,7 +3,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { turnDurationText } from "./durations.ts";
-import { lastPendingToolName, STALL_THRESHOLD_MS, stallNotice } from "./stall.ts";
+import { lastPendingToolName, quietSince, STALL_THRESHOLD_MS, stallNotice } from "./stall.ts";
 import type { ThreadModel } from "./threadModel.ts";
 import { useSessionLiveness } from "./useSessionLiveness.ts";
 
@@ -27,10 +27,8 @@ export function LiveStatus({ agent, model, onCancel }: Props) {
   // A render that new events cause may come before the next tick.
   const now = Math.max(useEverySecond(), Date.now());
   const label = model.liveLabel || "Working";
-  const last = agent.events.at(-1);
-  const since = Date.parse(last?.at ?? "") || (agent.turnStartedAt ?? agent.createdAt);
   const awaitingUser = label.startsWith("Waiting");
-  const quietMs = now - since;
+  const quietMs = now - quietSince(agent);
   const liveness = useSessionLiveness(agent.sessionId, !awaitingUser && quietMs >= STALL_THRESHOLD_MS);
   const notice = stallNotice({
     liveness,
@@ -38,7 +36,7 @@ export function LiveStatus({ agent, model, onCancel }: Props) {
     awaitingUser,
     runningCommand: model.runningCommand,
     pendingTool: lastPendingToolName(agent.events),
-    lastEventType: last?.type,
+    lastEventType: agent.events.at(-1)?.type,
   });
   return (
     <>

@@ -1,4 +1,5 @@
 /** What to tell the user about an agent that has been silent for long. */
+import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { formatQuietTime } from "./durations.ts";
 
@@ -20,6 +21,15 @@ export interface StallNotice {
   tone: "info" | "warn";
   text: string;
   canStop: boolean;
+}
+
+/** Since when nothing has come from the agent. What came before the newest prompt belongs to another turn. */
+export function quietSince({
+  events,
+  turnStartedAt,
+  createdAt,
+}: Pick<AgentSession, "events" | "turnStartedAt" | "createdAt">): number {
+  return Math.max(Date.parse(events.at(-1)?.at ?? "") || 0, turnStartedAt ?? createdAt);
 }
 
 const MAX_LOOKED_AT = 40;

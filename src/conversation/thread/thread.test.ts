@@ -12,7 +12,7 @@ import { threadItems } from "../state/threadItems.ts";
 import { formatElapsed, formatQuietTime, turnDurationText } from "./durations.ts";
 import { createPromptTurns } from "./promptTurns.ts";
 import { spokenState } from "./spokenState.ts";
-import { type StallFacts, stallNotice } from "./stall.ts";
+import { quietSince, type StallFacts, stallNotice } from "./stall.ts";
 import { createThreadModel } from "./threadModel.ts";
 
 let clock = 0;
@@ -208,6 +208,12 @@ describe("a silent agent", () => {
     [{ awaitingUser: true }, undefined],
   ])("%j", (change, text) => {
     expect(stallNotice({ ...facts, ...change })?.text).toBe(text);
+  });
+  it("is silent since its last word, but no longer than it has had its prompt", () => {
+    const events = [token()];
+    const spokeAt = clock;
+    const since = (turnStartedAt: number) => quietSince(session({ events, turnStartedAt }));
+    expect([since(0), since(spokeAt + 500_000)]).toEqual([spokeAt, spokeAt + 500_000]);
   });
   it("can be stopped unless it is gone", () => {
     const canStop = (liveness: StallFacts["liveness"]) => stallNotice({ ...facts, liveness })?.canStop;

@@ -1,9 +1,5 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
-import { commandEnvironment } from "../workspace/shell.ts";
+import { runAlone, runTogether } from "./gitRuns.ts";
 
-const run = promisify(execFile);
-const MAX_OUTPUT = 512 * 1024 * 1024;
 /** Nothing that the repository's settings name is to be started for a look. With threads a large index is there sooner. */
 const QUIET = [
   ...["-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c", "index.threads=true"],
@@ -19,20 +15,16 @@ interface GitOptions {
   timeout?: number;
 }
 
-export async function quietGit(
+export function quietGit(
   folder: string,
   args: readonly string[],
-  { index, repository, input = "", timeout = 0 }: GitOptions = {},
+  { index, repository, input, timeout }: GitOptions = {},
 ): Promise<Buffer> {
   const env = {
-    ...commandEnvironment(),
     LC_ALL: "C",
     ...(index ? { GIT_INDEX_FILE: index } : { GIT_OPTIONAL_LOCKS: "0" }),
     ...(repository && { GIT_DIR: repository, GIT_WORK_TREE: folder }),
   };
-  const options = { cwd: folder, env, maxBuffer: MAX_OUTPUT, encoding: "buffer" as const, timeout };
-  const running = run("git", [...QUIET, ...args], options);
-  // It may end without having read all.
-  running.child.stdin?.on("error", () => {}).end(input);
-  return (await running).stdout;
+  const run = { folder, args: [...QUIET, ...args], env };
+  return input || timeout ? runAlone(run, { input, timeout }) : runTogether(run);
 }

@@ -123,9 +123,9 @@ export class ChangeRecorder {
 
   #begin(watched: Watched, owner: Owner, listener: ChangeListener): Work {
     let isShared = false;
-    for (const around of watched.sharing())
-      for (const other of around.work) {
-        if (other.owner === owner) continue;
+    const isOther = (other: Work) => other.owner !== owner;
+    for (const around of watched.sharing(({ work }) => [...work].some(isOther)))
+      for (const other of [...around.work].filter(isOther)) {
         isShared = true;
         other.isShared = true;
         note(around, other);
@@ -271,7 +271,9 @@ export class ChangeRecorder {
   #watched(folder: string): Watched {
     const known = this.#folders.get(folder);
     if (known) return known;
-    const watched = watchFolder(folder, this.#indexes, this.#kept, () => this.#sharing(folder));
+    const watched = watchFolder(folder, this.#indexes, this.#kept, (concern) =>
+      this.#sharing(folder, concern),
+    );
     this.#folders.set(folder, watched);
     return watched;
   }
@@ -281,8 +283,10 @@ export class ChangeRecorder {
   }
 
   /** Those that hold some of a folder's files. */
-  #sharing(folder: string): Watched[] {
-    return [...this.#folders].flatMap(([other, watched]) => (shareFiles(folder, other) ? [watched] : []));
+  #sharing(folder: string, concern: (other: Watched) => boolean = () => true): Watched[] {
+    return [...this.#folders].flatMap(([other, watched]) =>
+      concern(watched) && shareFiles(folder, other) ? [watched] : [],
+    );
   }
 
   #tellChanges(

@@ -59,7 +59,9 @@ export async function tellChanges(
   if (before.head !== undefined && !existsSync(folder)) unclear.push(folder);
   const ended = conflictsOnlyOf(before, after);
   const begun = conflictsOnlyOf(after, before);
-  const unattended = watched.sharing().flatMap((each) => [...each.unattended.values()]);
+  const unattended = watched
+    .sharing(({ unattended }) => unattended.size > 0)
+    .flatMap((each) => [...each.unattended.values()]);
   await inTurns(ended, async (file) => {
     const conflict = await committedState(folder, before.merging?.tree, file);
     if (conflict !== undefined)

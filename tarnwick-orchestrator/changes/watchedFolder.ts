@@ -78,8 +78,8 @@ export function note(watched: Watched, { owner, look, isShared, writes, disputed
 
 /** One folder in which agents work. */
 export interface Watched {
-  /** Those that hold some of its files, itself among them. */
-  sharing: () => Watched[];
+  /** Of those that `concern` somebody, the ones that hold some of its files, itself among them. */
+  sharing: (concern: (other: Watched) => boolean) => Watched[];
   tree: WorkTree;
   looks: FolderLooks;
   work: Set<Work>;
@@ -122,7 +122,7 @@ export function watchFolder(
   folder: string,
   indexes: string,
   kept: KeptFiles,
-  sharing: () => Watched[],
+  sharing: Watched["sharing"],
 ): Watched {
   const tree = new WorkTree(folder, indexes);
   return {

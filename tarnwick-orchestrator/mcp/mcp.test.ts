@@ -526,9 +526,10 @@ const callContext = () =>
   ({
     permissions: { check: async () => {} },
     signal: new AbortController().signal,
-    folders: { recorded: [folders.root] },
+    folders: { apart: [folders.root] },
     history: { beginChanging: () => {} },
     changes: {
+      repositoriesIn: () => [],
       during: (_folder: string, _terminals: unknown, _listener: unknown, call: () => unknown) => call(),
     },
   }) as unknown as ToolContext;

@@ -330,6 +330,22 @@ it("leaves staged what others have staged in the same file, and nothing that an 
   expect(await changesOf(root)).toEqual(["MM a.txt", " M b.txt"]);
 });
 
+it("leaves staged whether others have made a file a program, and nothing against what was committed", async () => {
+  const root = createRepository(workspace, "programs", { "a.sh": "1\n", "b.sh": "1\n2\n3\n4\n" });
+  writeFiles(root, { "a.sh": "1\n", "b.sh": "one\n2\n3\n4\n" });
+  git(root, "add", "-A");
+  chmodSync(path.join(root, "b.sh"), 0o755);
+  expect(await commitFiles("The agent's", [{ path: "b.sh", text: "1\n2\n3\n4\n" }], root)).toEqual(ok);
+  expect(git(root, "show", "--summary", "--format=")).toBe(" mode change 100644 => 100755 b.sh\n");
+  expect(git(root, "diff", "--cached", "--summary", "--shortstat")).toMatch(/^ 1 file changed.*\n$/);
+  // As on disks that know no programs.
+  git(root, "config", "core.fileMode", "false");
+  git(root, "update-index", "--chmod=+x", "a.sh");
+  writeFiles(root, { "a.sh": "1\n2\nhalf\n" });
+  expect(await commitFiles("The agent's", [{ path: "a.sh", text: "1\n2\n" }], root)).toEqual(ok);
+  expect(git(root, "diff", "--cached", "--summary", "--", "a.sh")).toMatch("100644 => 100755");
+});
+
 it("commits no line that somebody writes while the files are read", async () => {
   const names = ["a.txt", "b \\ 'c'\n.txt"];
   const root = createRepository(workspace, "writing", Object.fromEntries(names.map((name) => [name, "1\n"])));

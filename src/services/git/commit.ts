@@ -113,17 +113,22 @@ is_whole() {
   committed=$(git rev-parse "HEAD:./$2") &&
     [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
 }
-# Of a file in which others have changes too, they may have staged some.
+# Of a file in which others have changes too, they may have staged some: lines, or that it is a program.
 parts=$list
 : >"$list.beside"
 ${HOLDS_STAGED}
+mode_in() { git ls-tree "$1" -- "./$2" | cut -c 1-6; }
 keep_staged() {
   text_of "$base:./$1" old && text_of "HEAD:./$1" head && text_of ":./$1" staged || return 0
-  cmp -s "$list.old" "$list.staged" && return 0
-  git merge-file -q "$list.staged" "$list.old" "$list.head" 2>/dev/null && ! cmp -s "$list.head" "$list.staged" &&
-    holds_staged "$1" && blob=$(git hash-object -w --stdin <"$list.staged") &&
-    git --literal-pathspecs ls-files --stage --full-name -- "$1" |
-    LC_ALL=C sed "s/ [0-9a-f]* / $blob /" >>"$list.beside"
+  entry=$(git --literal-pathspecs ls-files --stage --full-name -- "$1")
+  committed=$(mode_in HEAD "$1") mode=\${entry%% *}
+  if [ "$mode" = "$(mode_in "$base" "$1")" ]; then mode=$committed; fi
+  if cmp -s "$list.old" "$list.staged" ||
+    ! git merge-file -q "$list.staged" "$list.old" "$list.head" 2>/dev/null || ! holds_staged "$1"
+  then cp "$list.head" "$list.staged"; fi
+  cmp -s "$list.head" "$list.staged" && [ "$mode" = "$committed" ] && return 0
+  blob=$(git hash-object -w --stdin <"$list.staged") &&
+    printf '%s\\n' "$entry" | LC_ALL=C sed "s/^[0-9]* [0-9a-f]* /$mode $blob /" >>"$list.beside"
 }
 is_as_seen() {
   [ -s "$list.seen" ] || return 0

@@ -1,8 +1,8 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
-import { accessSync, constants, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
 import { repositoryOf } from "../../system/repositoryOf.ts";
-import { isInside, realPlace } from "./roots.ts";
+import { isInside, realPlace, standingAt } from "./roots.ts";
 
 export interface GitFolder {
   /** Holds HEAD and the index of one work tree. */
@@ -11,14 +11,7 @@ export interface GitFolder {
   top: string;
 }
 
-function exists(file: string): boolean {
-  try {
-    return lstatSync(file, { throwIfNoEntry: false }) !== undefined;
-  } catch {
-    // Something above it is a file.
-    return false;
-  }
-}
+const exists = (file: string): boolean => standingAt(file) !== undefined;
 export const isFile = (file: string): boolean => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 export function isExecutable(file: string): boolean {
   try {

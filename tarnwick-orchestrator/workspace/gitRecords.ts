@@ -2,11 +2,11 @@
  * What git follows in a repository's records besides settings and hooks: links that lead out of them, and the next steps
  * of work that was stopped in the middle.
  */
-import { lstatSync, readlinkSync, statSync } from "node:fs";
+import { readlinkSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { placeNamed } from "./gitFolders.ts";
-import { isInside, realPlace } from "./roots.ts";
+import { isInside, realPlace, standingAt } from "./roots.ts";
 
 /** Folders whose files git writes to, sends or takes over as they are; so it does with all files beside them. */
 const FOLLOWED = ["logs", "rebase-merge", "rebase-apply", "sequencer", "rr-cache", "lfs", "worktrees"];
@@ -16,7 +16,7 @@ const MOST_LINKS = 40;
 function endOf(link: string): string {
   let place = link;
   for (let links = 0; links < MOST_LINKS; links++) {
-    if (!lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) break;
+    if (!standingAt(place)?.isSymbolicLink()) break;
     place = placeNamed(path.dirname(place), readlinkSync(place));
   }
   return place;
@@ -80,7 +80,7 @@ function stoppedWork(folder: string): string[] {
   const name = nameOf(folder);
   if (!name || withoutWork.has(name)) return [];
   const places = STOPPED_WORK.map((entry) => path.join(folder, entry));
-  const found = places.filter((place) => lstatSync(place, { throwIfNoEntry: false }));
+  const found = places.filter(standingAt);
   if (found.length === 0) withoutWork.add(name);
   return found.map((place) => `${place}: work that somebody has begun`);
 }

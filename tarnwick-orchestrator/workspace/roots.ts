@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, realpathSync, statSync } from "node:fs";
+import { existsSync, lstatSync, realpathSync, type Stats, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -24,12 +24,21 @@ export function realPlace(target: string): string {
   }
 }
 
+/** What stands at a place itself, also a link; undefined for nothing. */
+export function standingAt(place: string): Stats | undefined {
+  try {
+    return lstatSync(place, { throwIfNoEntry: false });
+  } catch {
+    // Something above it is a file, or closed.
+    return undefined;
+  }
+}
+
 /** Whether a folder on the way from `root` to a file is a link: git has no file there then. */
 export function isBehindLink(root: string, file: string): boolean {
   const folder = path.dirname(file);
   if (folder === root || !isInside(root, folder)) return false;
-  const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
-  return isLink || isBehindLink(root, folder);
+  return standingAt(folder)?.isSymbolicLink() || isBehindLink(root, folder);
 }
 
 /** Whether a path lies in a folder also when links on the way are followed. */

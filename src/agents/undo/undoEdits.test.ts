@@ -169,18 +169,18 @@ it("leaves new and renamed files staged, without the agent's lines", async () =>
 });
 
 it("brings back files where folders came, and folders where files came, and takes that back", async () => {
-  const root = createRepository(workspace, "swapped", { folder: "file\n", "dir/f": "f\n" });
+  const root = createRepository(workspace, "swapped", { folder: "file\n", "dir/deep/f": "f\n" });
   const keep = async (name: string) => {
     const [way] = await planWayBack(root, [{ path: name, changes: [] }]);
     return way?.from ?? null;
   };
-  const [folder, inDir] = [await keep("folder"), await keep("dir/f")];
+  const [folder, inDir] = [await keep("folder"), await keep("dir/deep/f")];
   execFileSync("sh", ["-c", "rm -r folder dir; mkdir folder; echo in > folder/in; echo file > dir"], {
     cwd: root,
   });
   const events = [
     { path: "dir", before: null, after: await keep("dir") },
-    { path: "dir/f", before: inDir, after: null },
+    { path: "dir/deep/f", before: inDir, after: null },
     { path: "folder", before: folder, after: null },
     { path: "folder/in", before: null, after: await keep("folder/in") },
   ].map((change) => ({ type: "diff", unified: "", ...change }) as SessionEvent);
@@ -188,7 +188,7 @@ it("brings back files where folders came, and folders where files came, and take
     const result = await undoEdits({ root, snapshot: null, events: list, title: "Before" });
     expect(result?.failed).toEqual([]);
     expect(readFileSync(path.join(root, "folder"), "utf8")).toBe("file\n");
-    expect(readFileSync(path.join(root, "dir/f"), "utf8")).toBe("f\n");
+    expect(readFileSync(path.join(root, "dir/deep/f"), "utf8")).toBe("f\n");
     await result?.takeBack();
     expect(readFileSync(path.join(root, "folder/in"), "utf8")).toBe("in\n");
     expect(readFileSync(path.join(root, "dir"), "utf8")).toBe("file\n");

@@ -209,6 +209,8 @@ export interface ExecRequest {
   hooksKnownIn?: string;
   /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */
   changesFiles?: boolean;
+  /** Git keeps files by it that may come back later: who may read them is noted. */
+  keepsFiles?: boolean;
   /** Names what goes on without its caller, until it is stopped by this name. */
   action?: string;
 }

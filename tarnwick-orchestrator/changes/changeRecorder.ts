@@ -141,6 +141,7 @@ export class ChangeRecorder {
         before = await watched.looks.look();
       } while (ended !== watched.endedActions);
       tellUnattended(watched, owner, before, listener);
+      await this.#kept.rights.see(watched.tree.folder, before.files);
       for (const started of watched.userActions) started.look ??= before;
       work.look = before;
       note(watched, work);
@@ -266,6 +267,21 @@ export class ChangeRecorder {
         }
       for (const [watched, start] of starts) watched.userActions.delete(start);
     }
+  }
+
+  /** While git keeps the files of a folder, or changes them: it doesn't know who may read them. */
+  async duringGit<T>(
+    folder: string,
+    { keeps, changes }: { keeps: boolean; changes: boolean },
+    action: () => Promise<T>,
+  ): Promise<T> {
+    const { rights } = this.#kept;
+    if (changes) return rights.hold(folder, keeps, action);
+    if (!keeps) return action();
+    // Agents come there later, if at all.
+    void inTurns(this.repositoriesIn(folder), (inner) => rights.look(inner));
+    const [result] = await Promise.all([action(), rights.look(folder)]);
+    return result;
   }
 
   #watched(folder: string): Watched {

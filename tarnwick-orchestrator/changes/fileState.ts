@@ -1,10 +1,11 @@
 import type { BigIntStats } from "node:fs";
-import { chmod, lstat, mkdir, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
 import path from "node:path";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { decodeText } from "../workspace/files.ts";
 import { readCommitted } from "./committedFiles.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
+import { type KeptRights, withProgram } from "./keptRights.ts";
 
 /** Larger files can't be compared, and would fill the disk. */
 const MAX_BYTES = 20 * 1024 * 1024;
@@ -61,6 +62,7 @@ export async function keptState(name: string | null, kept: KeptFiles): Promise<M
 export interface Glimpse {
   /** Another one means that the file may have changed; "" without a file. */
   stamp: string;
+  mode?: number;
   state: MaybeState;
 }
 
@@ -111,13 +113,14 @@ export class FileReader {
     const stats = await readStats(file);
     const stamp = stampOf(stats);
     if (!stats) return { stamp, state: null };
-    if (!reads || stats.size > MAX_BYTES) return { stamp, state: undefined };
+    const mode = Number(stats.mode);
+    if (!reads || stats.size > MAX_BYTES) return { stamp, mode, state: undefined };
     const isLink = stats.isSymbolicLink();
     const content = await (isLink ? readlink(file, { encoding: "buffer" }) : readFile(file)).catch(
       () => null,
     );
-    if (!content) return { stamp, state: undefined };
-    const glimpse = { stamp, state: makeState(content, isLink ? "l" : stats.mode & 0o100n ? "x" : "") };
+    if (!content) return { stamp, mode, state: undefined };
+    const glimpse = { stamp, mode, state: makeState(content, isLink ? "l" : mode & 0o100 ? "x" : "") };
     if (Date.now() - Number(stats.ctimeMs) > CLOCK_STEP_MS) this.#seen.set(file, glimpse);
     return glimpse;
   }
@@ -126,18 +129,16 @@ export class FileReader {
 export const readState = async (file: string): Promise<MaybeState> =>
   (await new FileReader().look(file, true)).state;
 
-/** Brings a file into a state, whatever it is now. */
-export async function writeState(file: string, state: FileState | null): Promise<void> {
+/** Brings a file into a state, whatever it is now. Its rights stay, or are those that it had last. */
+export async function writeState(file: string, state: FileState | null, rights: KeptRights): Promise<void> {
   const sign = state && signOf(state.name);
   if (!state || sign === "l") await rm(file, { force: true });
   if (!state) return;
-  if (sign === "l") {
-    await mkdir(path.dirname(file), { recursive: true });
-    return symlink(state.content, file);
-  }
+  await rights.makeFolder(path.dirname(file));
+  if (sign === "l") return symlink(state.content, file);
   const before = await lstat(file).catch(() => null);
   if (before?.isSymbolicLink()) await rm(file);
-  await writeFileAtomic(file, state.content);
-  const mode = before?.isFile() ? before.mode & 0o7777 : 0o644;
-  await chmod(file, sign === "x" ? mode | 0o111 : mode & ~0o111);
+  const known = before?.isFile() ? before.mode & 0o7777 : await rights.ofFile(file);
+  await writeFileAtomic(file, state.content, known === undefined ? {} : { mode: known });
+  await chmod(file, withProgram(known ?? (await lstat(file)).mode, sign === "x"));
 }

@@ -4,6 +4,7 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { deflate, inflate } from "node:zlib";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { KeptRights } from "./keptRights.ts";
 
 const compress = promisify(deflate);
 const expand = promisify(inflate);
@@ -35,9 +36,11 @@ export async function removeOldFiles(folder: string): Promise<void> {
 /** What files held before and after agents changed them, in the data folder: the user's repository stays as it is. */
 export class KeptFiles {
   readonly #folder: string;
+  readonly rights: KeptRights;
 
   constructor(folder: string) {
     this.#folder = folder;
+    this.rights = new KeptRights(`${folder}-rights.json`);
   }
 
   async keep(content: Uint8Array): Promise<string> {

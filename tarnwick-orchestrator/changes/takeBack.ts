@@ -3,7 +3,7 @@ import path from "node:path";
 import type { KnownChange, OwnPart, WayBack } from "../../src/lib/fileChanges.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { aloneWith, fileWrites, nextOrder } from "../workspace/files.ts";
-import { isBehindLink, realPlace } from "../workspace/roots.ts";
+import { isBehindLink, realPlace, standingAt } from "../workspace/roots.ts";
 import {
   type FileState,
   isLink,
@@ -121,7 +121,8 @@ export function takeStep(
     if (now === undefined || nameOf(now) !== from) return "It was changed in this moment. Try again.";
     const next = await keptState(to, kept);
     if (next === undefined) return "Its text is kept no longer.";
-    await writeState(place, next);
+    if (!next) await kept.rights.see(root, new Map([[place, { mode: standingAt(place)?.mode }]]));
+    await writeState(place, next, kept.rights);
     fileWrites.notify({
       file: place,
       before: now?.content ?? null,

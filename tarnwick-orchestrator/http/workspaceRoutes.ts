@@ -87,6 +87,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   runsHooks: z.boolean().default(false),
   hooksKnownIn: z.string().default(""),
   changesFiles: z.boolean().default(false),
+  keepsFiles: z.boolean().default(false),
   action: z.string().default(""),
 });
 const stopBody = z.object({ action: z.string() });
@@ -279,7 +280,7 @@ export function workspaceRoutes(
 
   routes.post("/exec", async (context) => {
     const request = await readBody(context, execBody);
-    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, action } = request;
+    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action } = request;
     const { untrusted, trustedAbove, runsHooks, hooksKnownIn } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
@@ -301,7 +302,10 @@ export function workspaceRoutes(
         tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true, isUsers, env }),
         stopped,
       );
-    const run = () => (action ? actions.run(action, signal, start) : start(signal));
+    // Plain commands such as "mv" keep the rights of files themselves.
+    const git = { keeps: keepsFiles === true, changes: changesFiles === true && action !== "" };
+    const run = () =>
+      changes.duringGit(folder, git, () => (action ? actions.run(action, signal, start) : start(signal)));
     return answerFirst(context, "application/json", async (write) => {
       const ended = changesFiles ? changes.duringUserAction(folder, run) : run();
       const failed = (error: unknown) => ({ code: 1, stdout: "", stderr: messageOf(error) });

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, readlinkSync, statSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { checkoutAgentBranch, checkoutWithWork } from "../../services/git/agentBranch.ts";
+import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { planWayBack } from "../../services/orchestrator/index.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -193,6 +194,27 @@ it("brings back files where folders came, and folders where files came, and take
     expect(readFileSync(path.join(root, "folder/in"), "utf8")).toBe("in\n");
     expect(readFileSync(path.join(root, "dir"), "utf8")).toBe("file\n");
   }
+});
+
+it("brings files and folders back as closed as they were", async () => {
+  const modes = { "a.env": 0o600, "moved.txt": 0o640, "run.sh": 0o700, keys: 0o700, "keys/b": 0o644 };
+  const files = { "a.env": "a\n", "moved.txt": "moved\n", "run.sh": "run\n", "keys/b": "b\n" };
+  const root = createRepository(workspace, "closed", files);
+  writeFiles(root, { "new/c.env": "c\n" });
+  const all = { ...modes, new: 0o750, "new/c.env": 0o400 };
+  for (const [name, mode] of Object.entries(all)) chmodSync(path.join(root, name), mode);
+  const modesNow = () =>
+    Object.fromEntries(Object.keys(all).map((name) => [name, statSync(path.join(root, name)).mode & 0o777]));
+  // As before each prompt.
+  await createCheckpoint("closed", root);
+  const command = "mv moved.txt other.txt; rm -rf a.env run.sh keys new; umask 077; echo secret >made";
+  const events = await eventsOfCommand(workspace, root, command);
+  const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
+  expect(result).toMatchObject({ failed: [], left: [] });
+  expect(modesNow()).toEqual(all);
+  await result?.takeBack();
+  const brought = ["other.txt", "made"].map((name) => statSync(path.join(root, name)).mode & 0o777);
+  expect(brought).toEqual([0o640, 0o600]);
 });
 
 it("brings a folder back that was moved away, with a link in its place", async () => {

@@ -13,8 +13,9 @@ import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
+import { checkpointRef, createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
 import { revertFileToSnapshot } from "./snapshots.ts";
+import { popStash, stashPush } from "./stashes.ts";
 import { createAgentWorktree } from "./worktrees.ts";
 
 const workspace = await openTestWorkspace();
@@ -238,6 +239,27 @@ describe.concurrent("checkpoints", () => {
     expect(await restoreCheckpoint(checkpoint?.ref ?? "", root)).toMatchObject({ ok: true });
     expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("a\n");
     expect(look()).toEqual(before);
+  });
+
+  it.each([
+    ["a checkpoint", (root: string) => restoreCheckpoint(checkpointRef("closed"), root)],
+    ["a stash", (root: string) => popStash(undefined, root)],
+  ])("brings back with %s what was closed as it was", async (name, bringBack) => {
+    const root = repository({ "a.env": "a\n", "b.env": "b\n", "run.sh": "run\n", "keys/c": "c\n" });
+    writeFiles(root, { "a.env": "a, too\n", "new.env": "new\n" });
+    const modes = { "a.env": 0o600, "b.env": 0o640, "run.sh": 0o700, keys: 0o700, "new.env": 0o600 };
+    for (const [file, mode] of Object.entries(modes)) chmodSync(path.join(root, file), mode);
+    await createCheckpoint("closed", root);
+    if (name === "a stash") expect(await stashPush("", true, root)).toMatchObject({ ok: true });
+    else {
+      writeFiles(root, { "a.env": "other\n" });
+      for (const file of ["b.env", "run.sh", "keys", "new.env"])
+        rmSync(path.join(root, file), { recursive: true });
+    }
+    expect(await bringBack(root)).toMatchObject({ ok: true });
+    const now = Object.keys(modes).map((file) => [file, lstatSync(path.join(root, file)).mode & 0o777]);
+    expect(Object.fromEntries(now)).toEqual(modes);
+    expect(readFileSync(path.join(root, "a.env"), "utf8")).toBe("a, too\n");
   });
 
   it("keeps new files whatever they are called", async () => {

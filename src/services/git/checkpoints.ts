@@ -241,6 +241,7 @@ export async function createCheckpoint(
   const { code, stdout, stderr } = await runScript(
     snapshotScript(message, ref, title !== undefined, restoring),
     root,
+    { keepsFiles: true },
   );
   if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
   const [sha = "", ...left] = stdout.trim().split(" ");

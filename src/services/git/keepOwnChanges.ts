@@ -13,7 +13,7 @@ const MAX_SAID = 1500;
 /** Answers the stash's id. Where another program has written into a file meanwhile, all is stored anew. */
 async function store(script: string, root?: string): Promise<GitActionResult> {
   for (let left = TRIES; ; left--) {
-    const { ok, output } = await runAction(script, root);
+    const { ok, output } = await runAction(script, root, { keepsFiles: true });
     const id = /^[0-9a-f]{40,}$/m.exec(output)?.[0];
     if (ok && id) return { ok, output: id };
     if (id) await dropStash(id, root);

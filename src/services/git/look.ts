@@ -13,6 +13,8 @@ const LOCK_PATIENCE_MS = 3000;
 
 interface ScriptOptions {
   changesFiles?: boolean;
+  /** Git keeps files by it that may come back later: who may read them is noted. */
+  keepsFiles?: boolean;
   /** The user wants it: git may run hooks, and where the folder isn't trusted with them, the user is asked. */
   isAction?: boolean;
   /** False for an action at which git runs only hooks that count at a mere look as well. */
@@ -35,7 +37,13 @@ const placeToTrust = (folder: string): string =>
 export async function runScript(
   line: ScriptLine,
   root?: string,
-  { changesFiles = false, isAction = false, runsHooks = isAction, signal }: ScriptOptions = {},
+  {
+    changesFiles = false,
+    keepsFiles = false,
+    isAction = false,
+    runsHooks = isAction,
+    signal,
+  }: ScriptOptions = {},
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
@@ -48,6 +56,7 @@ export async function runScript(
       isUsers: !untrusted || (runsHooks && mayUseSignIns(at)),
       runsHooks,
       changesFiles,
+      keepsFiles,
       isAction,
       signal,
     });

@@ -41,6 +41,8 @@ export const SIGNS_IN_WHERE_TRUSTED = "Tarnwick signs in to this remote only in 
 export interface ActionOptions {
   /** False where only the repository changes, so that agents at work there aren't disturbed. */
   changesFiles?: boolean;
+  /** Git keeps files by it that may come back later: who may read them is noted. */
+  keepsFiles?: boolean;
   /** It talks to the remotes. */
   reachesRemotes?: boolean;
   /** It commits: hooks run, and a key may be asked for. */
@@ -96,7 +98,13 @@ export async function runStoppable(
 export async function runAction(
   script: string,
   root?: string,
-  { changesFiles = true, reachesRemotes = false, commits = false, runsHooks = true }: ActionOptions = {},
+  {
+    changesFiles = true,
+    keepsFiles = false,
+    reachesRemotes = false,
+    commits = false,
+    runsHooks = true,
+  }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
     const line = async () => {
@@ -108,7 +116,7 @@ export async function runAction(
     const result = toActionResult(
       wait
         ? await runStoppable(wait, line, root, changesFiles)
-        : await runScript(line, root, { changesFiles, isAction: true, runsHooks }),
+        : await runScript(line, root, { changesFiles, keepsFiles, isAction: true, runsHooks }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     if (!needsTrust) return result;
@@ -137,6 +145,7 @@ const RUNS_NO_HOOKS = /^(?:--literal-pathspecs )?(?:add|reset -q|tag) /;
 export const runGit = (args: string, root?: string) =>
   runAction(`${ENGLISH_GIT} -c index.threads=true ${args} 2>&1`, root, {
     changesFiles: mayChangeFiles(args),
+    keepsFiles: args.startsWith("stash push"),
     commits: args.startsWith("commit "),
     runsHooks: !RUNS_NO_HOOKS.test(args),
   });

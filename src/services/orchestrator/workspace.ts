@@ -184,6 +184,8 @@ export interface ExecOptions {
   runsHooks?: boolean;
   /** The user changes files with it: that is no work of an agent. */
   changesFiles?: boolean;
+  /** Git keeps files by it that may come back later: who may read them is noted. */
+  keepsFiles?: boolean;
   /** It is done to its end, also when this window is loaded anew meanwhile. */
   isAction?: boolean;
   /** Ends the command. */
@@ -199,7 +201,8 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, isUsers, untrusted, runsHooks, changesFiles, isAction, signal, onOutput } = options;
+  const { tty = false, isUsers, untrusted, runsHooks, isAction, signal, onOutput } = options;
+  const { changesFiles, keepsFiles } = options;
   const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
     cmd,
@@ -213,6 +216,7 @@ export async function exec(
       ...(runsHooks && { runsHooks, hooksKnownIn: pathOnHost(ownRepositoryAround(effectiveRoot(root))) }),
     }),
     ...(changesFiles && { changesFiles }),
+    ...(keepsFiles && { keepsFiles }),
     ...(action && { action }),
     ...(onOutput && { stream: true }),
   };

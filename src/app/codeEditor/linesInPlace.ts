@@ -14,11 +14,11 @@ function lineInSight(widget: editor.ICodeEditor): number | undefined {
 }
 
 /** What the user looks at stays in its place on the screen while `write` changes lines above it. */
-export function keepLinesInPlace(
+export function keepLinesInPlace<T>(
   { getEditors, TrackedRangeStickiness }: CodeEditor["editor"],
   model: editor.ITextModel,
-  write: () => void,
-): void {
+  write: () => T,
+): T {
   const stickiness = TrackedRangeStickiness.GrowsOnlyWhenTypingAfter;
   const views = getEditors().flatMap((widget) => {
     const line = widget.getModel() === model && lineInSight(widget);
@@ -32,11 +32,12 @@ export function keepLinesInPlace(
     const top = widget.getTopForLineNumber(line);
     return [{ widget, top, place: widget.createDecorationsCollection([{ range, options: { stickiness } }]) }];
   });
-  write();
+  const written = write();
   for (const { widget, top, place } of views) {
     const [range] = place.getRanges();
     place.clear();
     const moved = range ? widget.getTopForLineNumber(range.startLineNumber) - top : 0;
     if (moved) widget.setScrollTop(widget.getScrollTop() + moved);
   }
+  return written;
 }

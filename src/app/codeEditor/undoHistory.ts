@@ -1,7 +1,7 @@
 /** The steps by which a text can be taken back and done again: the code editor's own, which its types leave out. */
 import type { editor, ISelection, Uri } from "monaco-editor";
 
-interface Change {
+export interface Change {
   oldPosition: number;
   oldText: string;
   newPosition: number;
@@ -76,20 +76,26 @@ function moveCursors(step: StepData, lines: number): void {
   step.afterCursorState = moved(step.afterCursorState);
 }
 
+const endsBefore = (one: Change, other: Change) => one.newPosition + one.newText.length <= other.oldPosition;
+const beginsAfter = (one: Change, other: Change) =>
+  one.newPosition >= other.oldPosition + other.oldText.length;
+// Both tell where they are in the text between them. What comes where something has been deleted stands for that.
+const isAbove = (one: Change, other: Change) => endsBefore(one, other) && !beginsAfter(one, other);
+const isBelow = (one: Change, other: Change) => beginsAfter(one, other) && !endsBefore(one, other);
+
+/** Where a change of the text after a step would have been before it; null where it is about the same words. */
+export function placeBefore(change: Change, { changes }: StepData): Change | null {
+  if (!changes.every((one) => isAbove(one, change) || isBelow(one, change))) return null;
+  const shift = growth(changes.filter((one) => isAbove(one, change)));
+  return { ...change, oldPosition: change.oldPosition - shift };
+}
+
 /** Makes `later` the earlier one of two steps. Answers false where they are about the same words, as then it builds on the other. */
 export function swap(earlier: StepData, later: StepData): boolean {
   const [start, end] = [earlier.beforeVersionId, later.afterVersionId];
   if (!isChange(earlier)) Object.assign(earlier, { beforeVersionId: end, afterVersionId: end });
   if (!isChange(later)) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
   if (!isChange(earlier) || !isChange(later)) return true;
-  // Both tell where they are in the text between them.
-  const endsBefore = (one: Change, other: Change) =>
-    one.newPosition + one.newText.length <= other.oldPosition;
-  const beginsAfter = (one: Change, other: Change) =>
-    one.newPosition >= other.oldPosition + other.oldText.length;
-  // What comes where something has been deleted stands for that.
-  const isAbove = (one: Change, other: Change) => endsBefore(one, other) && !beginsAfter(one, other);
-  const isBelow = (one: Change, other: Change) => beginsAfter(one, other) && !endsBefore(one, other);
   const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
   if (!earlier.changes.every(isApart)) return false;
 

@@ -1,11 +1,13 @@
 /** The order in which the steps of a text are taken back and done again. */
 import type { editor } from "monaco-editor";
 import {
+  type Change,
   dataOf,
   historyOf,
   inverseOf,
   isChange,
   overwriteVersion,
+  placeBefore,
   type Step,
   type StepData,
   swap,
@@ -63,6 +65,25 @@ function moveStep(
     }
   }
   return moved;
+}
+
+/** Answers whether a change of the text as it is could have come before the steps that it may pass. */
+export function besideSteps(
+  model: editor.ITextModel,
+  mayPass: (place: StepPlace) => boolean,
+): (change: Change) => boolean {
+  const passed: StepData[] = [];
+  for (const { actual: step } of historyOf(model)._past.toReversed()) {
+    const data = dataOf(step);
+    step.close();
+    if (!data || !mayPass({ before: data.beforeVersionId, after: data.afterVersionId })) break;
+    if (isChange(data)) passed.push(data);
+  }
+  return (change) => {
+    let place: Change | null = change;
+    for (const step of passed) place = place && placeBefore(place, step);
+    return place !== null;
+  };
 }
 
 /** Lets the last step come before others, down to the first one that it touches or may not pass. */

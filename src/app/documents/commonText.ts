@@ -26,17 +26,17 @@ export class CommonText {
     this.#earlier.clear();
   }
 
-  /** The editor's text lacks these changes from now on, and the file still has them. */
-  leaveOut(changes: readonly FileChange[]): void {
+  /** The editor's text, now `own`, lacks these changes from now on, and the file still has them. */
+  leaveOut(changes: readonly FileChange[], own: string): void {
+    // It may have come to the same by another way.
+    if (changes.every(({ from, to }) => joinTexts(from, to, own) === own)) return;
     this.#earlier.set(changes, this.#text);
     // The user may have saved since, and others may have written more.
     this.#text = changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
   }
 
   takeIn(changes: readonly FileChange[]): void {
-    this.#text =
-      this.#earlier.get(changes) ??
-      changes.reduce((text, { from, to }) => joinTexts(from, to, text) ?? text, this.#text);
+    this.#text = this.#earlier.get(changes) ?? this.#text;
     this.#earlier.delete(changes);
   }
 

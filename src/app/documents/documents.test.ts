@@ -202,6 +202,80 @@ it.each([
   }
 });
 
+it.each([
+  // A program whose output goes into the file empties it first.
+  ["a program that writes it anew", ["", "{}\ntheirs\n"], "{}\ntheirs\n"],
+  ["git, which takes the words away and brings them back", ["a\nb\nc\nd\n", "{}\n"], "{}\n"],
+  ["a formatter that also changes the line itself", ["  {}!\ntheirs\n"], null],
+])("takes back his last word and nothing else after %s", async (name, texts, end) => {
+  writeFileSync(at(name), "a\nb\nc\nd\n");
+  const document = await open(name);
+  const { model } = document;
+  type(document, " one", 2, 2);
+  await document.save();
+  type(document, " two", 4, 2);
+  await document.save();
+  const own = "a\nb one\nc\nd two";
+  for (const text of texts) {
+    writeFileSync(at(name), text.replace("{}", own));
+    await document.checkDisk();
+  }
+  expect(document.text).toBe(texts.at(-1)?.replace("{}", own));
+  await model.undo();
+  await document.save();
+  await document.checkDisk();
+  if (end) expect([document.text, read(name)]).toEqual(Array(2).fill(end.replace("{}", "a\nb one\nc\nd")));
+  else expect(document.text).toBe("  a\nb one\nc\nd!\ntheirs\n");
+  await model.redo();
+  await document.save();
+  expect([document.text, document.state.onDisk]).toEqual([texts.at(-1)?.replace("{}", own), "as-known"]);
+});
+
+it('takes back and brings back his own last line after "Keep Both"', async () => {
+  writeFileSync(at("both-last.txt"), "a\nb\n");
+  const document = await open("both-last.txt");
+  const { model } = document;
+  type(document, "\nmine", 2, 2);
+  writeFileSync(at("both-last.txt"), "a\nb\ntheirs\n");
+  await document.save();
+  expect(document.state.onDisk).toBe("changed");
+  await document.join();
+  const seen = async () => {
+    await document.save();
+    await document.checkDisk();
+    return [document.text, read("both-last.txt")];
+  };
+  const both = "a\nb\ntheirs\nmine\n";
+  expect(await seen()).toEqual([both, both]);
+  await model.undo();
+  expect(await seen()).toEqual(["a\nb\ntheirs\n", "a\nb\ntheirs\n"]);
+  await model.redo();
+  expect(await seen()).toEqual([both, both]);
+});
+
+it.each([
+  ["Keep Mine", 3],
+  ["Take Theirs", 2],
+])('asks nothing when one has gone back past "%s" and forth again', async (answer, steps) => {
+  writeFileSync(at(answer), "a\nb\nc\n");
+  const document = await open(answer);
+  const { model } = document;
+  type(document, " two", 2, 2);
+  writeFileSync(at(answer), "a\nB\nc\n");
+  await document.save();
+  expect(document.state.onDisk).toBe("changed");
+  if (answer === "Keep Mine") await document.save({ overwrite: true });
+  else await document.reload();
+  const end = document.text;
+  for (const direction of ["undo", "redo"] as const)
+    for (let step = 0; step < steps; step++) {
+      await model[direction]();
+      await document.save();
+      await document.checkDisk();
+    }
+  expect([document.text, read(answer), document.state.onDisk]).toEqual([end, end, "as-known"]);
+});
+
 it("goes back from his own text to theirs, and to the question", async () => {
   writeFileSync(at("refused.txt"), "one\ntwo\n");
   const document = await open("refused.txt");
@@ -518,7 +592,8 @@ it("takes back what the user has done, and nothing that others have written, unl
       await document.save();
     }
     const disk = end.replace("more\n", "");
-    expect([document.text, read("steps.txt")]).toEqual([isAsked ? start : disk, disk]);
+    const back = start.replace("10", "ten");
+    expect([document.text, read("steps.txt")]).toEqual([isAsked ? back : disk, disk]);
     expect(document.state.onDisk).toBe(isAsked ? "changed" : "as-known");
     for (let step = 0; step < 2; step++) {
       await model.redo();

@@ -1,7 +1,14 @@
 /** What others have written into a file stands among the steps of its text, but isn't the user's to take back. */
 import type { editor } from "monaco-editor";
-import { followStep, keepNextSteps, putBeforeSteps, type StepPlace } from "../codeEditor/undoOrder.ts";
+import {
+  besideSteps,
+  followStep,
+  keepNextSteps,
+  putBeforeSteps,
+  type StepPlace,
+} from "../codeEditor/undoOrder.ts";
 import type { FileChange } from "./commonText.ts";
+import { applyEdits, editsBetween, fromLineAbove, replaceText, type TextEdit } from "./textEdits.ts";
 
 interface OthersStep extends StepPlace {
   changes: FileChange[];
@@ -66,13 +73,30 @@ export class OthersSteps {
     };
   }
 
-  /** `write` makes a step of what others have written. It goes before those of the user, as far as they don't build on it. */
-  add(write: () => void, change: FileChange): StepPlace | null {
+  /**
+   * Others have made this text of the present one. What they have done goes before the user's steps; only where he has
+   * changed the same words, it builds on his.
+   */
+  add(text: string, change: FileChange): StepPlace[] {
+    const model = this.#model;
+    const before = model.getValue();
+    const isBeside = besideSteps(model, this.#mayPass);
+    const isPast = ({ offset, old, text }: TextEdit) =>
+      isBeside({ oldPosition: offset, oldText: old, newPosition: offset, newText: text });
+    const apart = editsBetween(before, text).flatMap((edit) => {
+      const other = fromLineAbove(edit, before, model.getEOL());
+      return isPast(edit) ? [edit] : other && isPast(other) ? [other] : [];
+    });
+    const places = [
+      this.#addStep(() => applyEdits(model, apart), change),
+      this.#addStep(() => replaceText(model, text), change),
+    ];
+    return places.filter((place) => place !== null);
+  }
+
+  #addStep(write: () => void, change: FileChange): StepPlace | null {
     if (!this.#write(write, change)) return null;
-    const place = putBeforeSteps(
-      this.#model,
-      ({ after }) => after > this.#ground.after && !this.#hasTheirs(after),
-    );
+    const place = putBeforeSteps(this.#model, this.#mayPass);
     const { before, after } = place;
     const below = this.#steps.find((other) => other.kind === "writes" && other.after === before);
     const around = this.#steps.find(
@@ -84,6 +108,8 @@ export class OthersSteps {
     (below ?? around)?.changes.push(change);
     return place;
   }
+
+  readonly #mayPass = ({ after }: StepPlace) => after > this.#ground.after && !this.#hasTheirs(after);
 
   /** Whether the text had what others have written until this step of the user took it out. */
   #hasTheirs(after: number): boolean {

@@ -2,7 +2,6 @@
 import type { editor } from "monaco-editor";
 import { joinApart, joinTexts } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
-import { hunksBetween } from "../../lib/lineHunks.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
@@ -19,11 +18,12 @@ import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import { keepLinesInPlace } from "../codeEditor/linesInPlace.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { followStep } from "../codeEditor/undoOrder.ts";
+import { followStep, type StepPlace } from "../codeEditor/undoOrder.ts";
 import { CommonText } from "./commonText.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { OthersSteps } from "./othersSteps.ts";
+import { replaceText } from "./textEdits.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export type { FilePlace };
@@ -49,6 +49,8 @@ export const AS_SAVED: DocumentState = {
 
 /** How long after a failed try the service is asked again. */
 const RETRY_MS = 3000;
+/** A file that is empty for longer is meant to be. */
+const EMPTY_MS = 3000;
 const DEFAULT_SAVE_DELAY_MS = 900;
 /** What was typed is kept in the next pause. Whoever types on and on must not lose more than the longest wait. */
 const KEEP = { pauseMs: 300, longestMs: 1000 };
@@ -80,6 +82,8 @@ export class TextDocument {
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
+  #emptyTimer: ReturnType<typeof setTimeout> | undefined;
+  #emptySince: number | undefined;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
     const read = async () => (await readFile(place.path, place.root)).content;
@@ -114,7 +118,7 @@ export class TextDocument {
     this.#restoreUnsaved(disk);
     this.#others = new OthersSteps(model, {
       onGone: (changes) => {
-        this.#common.leaveOut(changes);
+        this.#common.leaveOut(changes, this.text);
         this.#written = undefined;
       },
       onBack: (changes) => {
@@ -157,7 +161,7 @@ export class TextDocument {
     return this.#inTurn(async () => {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root).catch(() => undefined);
-      if (disk === undefined || this.#isDisposed) return;
+      if (disk === undefined || this.#isDisposed || this.#isBeingWritten(disk)) return;
       if (this.#isKnown(disk)) {
         const isBack = this.state.onDisk !== "as-known";
         this.#update({ onDisk: "as-known" });
@@ -230,8 +234,7 @@ export class TextDocument {
 
   #end(): void {
     this.#isDisposed = true;
-    clearTimeout(this.#saveTimer);
-    clearTimeout(this.#keepTimer);
+    for (const timer of [this.#saveTimer, this.#keepTimer, this.#emptyTimer]) clearTimeout(timer);
     window.removeEventListener("pagehide", this.#keep);
     this.model.dispose();
   }
@@ -241,6 +244,15 @@ export class TextDocument {
     const turn = this.#steps.then(() => (this.#isDisposed ? undefined : step()));
     this.#steps = turn.catch(() => {});
     return turn;
+  }
+
+  /** A program whose output goes into a file empties it as it starts. */
+  #isBeingWritten(disk: string | null): boolean {
+    clearTimeout(this.#emptyTimer);
+    this.#emptySince = disk === "" && this.text !== "" ? (this.#emptySince ?? Date.now()) : undefined;
+    const isNew = this.#emptySince !== undefined && Date.now() - this.#emptySince < EMPTY_MS;
+    if (isNew) this.#emptyTimer = setTimeout(() => void this.checkDisk(), EMPTY_MS);
+    return isNew;
   }
 
   #isKnown(disk: string | null): boolean {
@@ -322,16 +334,26 @@ export class TextDocument {
   }
 
   #setText(text: string): void {
+    this.#write(text, (next) => replaceText(this.model, next));
+  }
+
+  #write<T>(text: string, write: (next: string) => T): T {
     const next = withLineFeeds(text).replaceAll("\n", this.model.getEOL());
-    keepLinesInPlace(this.#codeEditor, this.model, () => replaceText(this.model, next));
+    const written = keepLinesInPlace(this.#codeEditor, this.model, () => write(next));
     this.#lineEnds.take(text);
+    return written;
+  }
+
+  /** Answers the steps that it makes. */
+  #addTheirs(text: string, disk: string): StepPlace[] {
+    const change = { from: this.#common.text, to: disk };
+    return this.#write(text, (next) => this.#others.add(next, change));
   }
 
   #take(text: string, { isChosen = false } = {}): void {
-    const write = () => this.#setText(text);
     const change = { from: this.#common.text, to: text };
-    if (isChosen) this.#others.addChosen(write, change);
-    else this.#others.add(write, change);
+    if (isChosen) this.#others.addChosen(() => this.#setText(text), change);
+    else this.#addTheirs(text, text);
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -348,11 +370,12 @@ export class TextDocument {
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
     const saved = this.#savedStep;
-    const change = { from: this.#common.text, to: disk };
-    const theirs = this.#others.add(() => this.#setText(text), change);
-    if (theirs?.before === saved.after) saved.after = theirs.after;
-    // Between the user's unsaved steps, the text never was what the file holds.
-    else if (!theirs || theirs.before > saved.after) saved.after = NOWHERE;
+    const places = this.#addTheirs(text, disk);
+    if (places.length === 0) saved.after = NOWHERE;
+    for (const theirs of places)
+      if (theirs.before === saved.after) saved.after = theirs.after;
+      // Between the user's unsaved steps, the text never was what the file holds.
+      else if (theirs.before > saved.after) saved.after = NOWHERE;
     this.#common.set(disk);
     this.#written = undefined;
     this.#update({ dirty: true, onDisk: "as-known" });
@@ -420,7 +443,7 @@ export class TextDocument {
       const news = this.#common.leftOut.filter((changes) => !leftOut.includes(changes));
       saved();
       if (!this.#isDisposed) this.#markSaved(text, version);
-      for (const changes of news) this.#common.leaveOut(changes);
+      for (const changes of news) this.#common.leaveOut(changes, this.text);
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });
@@ -436,38 +459,3 @@ export class TextDocument {
 
 /** A text without what the code editor doesn't keep of it. */
 const withLineFeeds = (text: string) => text.replace(/^\ufeff/, "").replace(/\r\n|\r/g, "\n");
-
-/** With the ends of the lines. */
-const linesOf = (text: string) => text.split(/(?<=\n)/);
-
-/** Only where the texts differ, so that cursors stay; the user can take it back. */
-export function replaceText(model: editor.ITextModel, next: string): void {
-  const lines = linesOf(model.getValue());
-  let [line, offset] = [0, 0];
-  const edits = hunksBetween(lines, linesOf(next)).map(({ start, end, lines: news }) => {
-    offset += lines.slice(line, start).join("").length;
-    line = start;
-    return editFrom(model, offset, lines.slice(start, end).join(""), news.join(""));
-  });
-  if (edits.length === 0) return;
-  model.pushStackElement();
-  model.pushEditOperations([], edits, () => null);
-  model.pushStackElement();
-}
-
-function editFrom(model: editor.ITextModel, offset: number, old: string, next: string) {
-  const shorter = Math.min(old.length, next.length);
-  let start = 0;
-  while (start < shorter && old[start] === next[start]) start++;
-  let rest = 0;
-  while (rest < shorter - start && old.at(-1 - rest) === next.at(-1 - rest)) rest++;
-  const from = model.getPositionAt(offset + start);
-  const to = model.getPositionAt(offset + old.length - rest);
-  const range = {
-    startLineNumber: from.lineNumber,
-    startColumn: from.column,
-    endLineNumber: to.lineNumber,
-    endColumn: to.column,
-  };
-  return { range, text: next.slice(start, next.length - rest) };
-}

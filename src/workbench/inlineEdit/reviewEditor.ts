@@ -4,7 +4,7 @@
  */
 import type { editor } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { replaceText } from "../../app/documents/textDocument.ts";
+import { replaceText } from "../../app/documents/textEdits.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { type LineDiffOp, lineDiff } from "../diff/lineDiff.ts";
 import { composeReview, type HunkState, type ReviewHunk } from "./composeReview.ts";

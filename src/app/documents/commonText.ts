@@ -26,13 +26,18 @@ export class CommonText {
     this.#earlier.clear();
   }
 
-  /** The editor's text, now `own`, lacks these changes from now on, and the file still has them. */
-  leaveOut(changes: readonly FileChange[], own: string): void {
+  /**
+   * The editor's text, now `own`, lacks these changes from now on, and the file still has them. `gone`: what that has done to
+   * the editor's text, if it was nothing else.
+   */
+  leaveOut(changes: readonly FileChange[], own: string, gone?: FileChange): void {
     // It may have come to the same by another way.
     if (changes.every(({ from, to }) => joinTexts(from, to, own) === own)) return;
     this.#earlier.set(changes, this.#text);
     // The user may have saved since, and others may have written more.
-    this.#text = changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
+    const without = gone && joinTexts(gone.from, gone.to, this.#text);
+    this.#text =
+      without ?? changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
   }
 
   takeIn(changes: readonly FileChange[]): void {

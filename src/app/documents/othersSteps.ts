@@ -24,8 +24,9 @@ interface OthersStep extends StepPlace {
 const isTheirs = ({ kind }: OthersStep) => kind === "writes" || kind === "chosen";
 
 interface Listeners {
-  /** The text lacks these changes from now on. */
-  onGone(changes: readonly FileChange[]): void;
+  read(): string;
+  /** The text lacks these changes from now on. `gone`: what that has done to it, if it was nothing else. */
+  onGone(changes: readonly FileChange[], gone?: FileChange): void;
   onBack(changes: readonly FileChange[]): void;
 }
 
@@ -39,7 +40,7 @@ export class OthersSteps {
   /** The same in the file: it lacks these changes as well. */
   #refusedInFile = this.#refused;
 
-  constructor(model: editor.ITextModel, { onGone, onBack }: Listeners) {
+  constructor(model: editor.ITextModel, { read, onGone, onBack }: Listeners) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
     const undo = model.undo.bind(model);
@@ -48,12 +49,16 @@ export class OthersSteps {
       const version = model.getAlternativeVersionId();
       if (version === this.#ground.after) return;
       const ending = this.#steps.filter(({ after }) => after === version);
-      const undone = undo();
       const theirs = ending.find(isTheirs);
+      const from = theirs?.kind === "writes" ? read() : null;
+      const undone = undo();
       while (theirs && model.getAlternativeVersionId() !== theirs.before && model.canUndo()) void undo();
+      const gone = from === null ? undefined : { from, to: read() };
       for (const { kind, changes } of ending)
         if (kind === "refuses") this.#refuse(changes, false);
-        else if (!this.#refusedInFile.has(changes)) (kind === "replaces" ? onBack : onGone)(changes);
+        else if (this.#refusedInFile.has(changes)) continue;
+        else if (kind === "replaces") onBack(changes);
+        else onGone(changes, gone);
       return theirs?.kind === "writes" ? model.undo() : undone;
     };
     const redo = model.redo.bind(model);

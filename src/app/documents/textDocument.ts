@@ -117,8 +117,9 @@ export class TextDocument {
     followStep(model, this.#savedStep);
     this.#restoreUnsaved(disk);
     this.#others = new OthersSteps(model, {
-      onGone: (changes) => {
-        this.#common.leaveOut(changes, this.text);
+      read: () => this.text,
+      onGone: (changes, gone) => {
+        this.#common.leaveOut(changes, this.text, gone);
         this.#written = undefined;
       },
       onBack: (changes) => {

@@ -5,7 +5,7 @@ import { useLatest } from "../app/popup/dismiss.ts";
 import { BackButton } from "../app/suite/BackButton.tsx";
 import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { useStored } from "../app/useStored.ts";
-import { onWorkspaceChanged } from "../services/workspace/index.ts";
+import { lookUponChanges } from "../services/workspace/index.ts";
 import { InstalledList } from "./installed/InstalledList.tsx";
 import { type CustomizationItem, listCustomizations } from "./installed/listCustomizations.ts";
 import { listUnusedFiles, type UnusedFiles } from "./installed/unusedFiles.ts";
@@ -86,9 +86,6 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
   );
 }
 
-/** Agents write files all the time: the lists follow when it is quiet for a moment. */
-const QUIET_MS = 300;
-
 function useCustomizations(mcp: McpServers) {
   const { root } = mcp;
   const loadServers = useLatest(mcp.load);
@@ -100,18 +97,7 @@ function useCustomizations(mcp: McpServers) {
   );
   useEffect(() => {
     void load();
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = onWorkspaceChanged(() => {
-      clearTimeout(timer);
-      timer = setTimeout(() => {
-        void load();
-        void loadServers.current();
-      }, QUIET_MS);
-    });
-    return () => {
-      stop();
-      clearTimeout(timer);
-    };
+    return lookUponChanges(() => Promise.all([load(), loadServers.current()]));
   }, [load, loadServers]);
   return { items, unused };
 }

@@ -1,7 +1,7 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
 import { foreignCommitsIn, mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
-import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { lookUponChanges } from "../../services/workspace/changes.ts";
 import {
   isTrustedRoot,
   mayRunGitPrograms,
@@ -42,8 +42,9 @@ async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void
 }
 
 /** Whose commits have come in is easiest to tell while they do. */
-function lookAtCommits(root: string): void {
-  if (root && isTrustedRoot(root)) void foreignCommitsIn(root).catch(() => null);
+async function lookAtCommits(): Promise<void> {
+  const root = getWorkspaceRoot();
+  if (root && isTrustedRoot(root)) await foreignCommitsIn(root).catch(() => null);
 }
 
 /** Also for the folder that is open already. Answers the function that ends it. */
@@ -54,7 +55,7 @@ export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   open(getWorkspaceRoot());
   const stops = [
     onWorkspaceRootChanged(open),
-    onWorkspaceChanged(() => lookAtCommits(getWorkspaceRoot())),
+    lookUponChanges(lookAtCommits),
     onTrustedRootsChanged(() => void lookAtTrustedFiles(getWorkspaceRoot())),
   ];
   return () => {

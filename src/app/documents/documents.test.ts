@@ -535,7 +535,9 @@ it("goes on saving what is typed beside others' changes, as git would join them,
     // A save looks at the file, then writes it: they come before the one or the other.
     let requests = 0;
     vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
-      if (requests++ === round % 2) writeFileSync(at("trials.txt"), theirs);
+      // Other texts are looked at meanwhile.
+      const isOwn = `${input} ${init?.body}`.includes("trials.txt");
+      if (isOwn && requests++ === round % 2) writeFileSync(at("trials.txt"), theirs);
       return fetch(input, init);
     });
     await document.save();

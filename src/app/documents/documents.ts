@@ -4,11 +4,10 @@ import type { editor } from "monaco-editor";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { holdsFile } from "../../lib/paths.ts";
-import { wait } from "../../lib/wait.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
-import { absolutePathOf, onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { absolutePathOf, lookUponChanges } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import { knowLanguage } from "../codeEditor/knowTypedLines.ts";
 import { loadCodeEditor } from "../codeEditor/loadCodeEditor.ts";
@@ -42,19 +41,14 @@ onEditorSettingsChange((settings) => {
 });
 
 const CHECK_MS = 1000;
-let isCheckDue = false;
 
 /** Those behind other tabs: whoever turns to one types at once, and must not do so in an old text. */
 async function checkAll(): Promise<void> {
-  if (isCheckDue) return;
-  isCheckDue = true;
-  await wait(CHECK_MS);
-  isCheckDue = false;
   for (const document of await loadedDocuments())
     if (!isVirtualRoot(document.place.root) && !document.model.isAttachedToEditor())
-      void document.checkDisk();
+      await document.checkDisk();
 }
-onWorkspaceChanged(() => void checkAll());
+lookUponChanges(checkAll, CHECK_MS);
 
 async function readDocument(place: FilePlace): Promise<TextDocument> {
   const codeEditor = await loadCodeEditor();

@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
+import { createLooks } from "../../services/looks.ts";
 import { UnreachableError } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
@@ -9,6 +10,8 @@ import { holdDocuments, openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
 const RETRY_MS = 3000;
+/** Whoever types must not do so in an old text for long. */
+const CHECK_MS = 50;
 
 interface DocumentLoad {
   /** Still the last one while the next is read. */
@@ -59,13 +62,19 @@ export function useDocumentState(document: TextDocument | undefined): DocumentSt
 export function useDiskChecks(document: TextDocument | undefined, shown: boolean): void {
   useEffect(() => {
     if (!document || !shown) return;
+    const text = createLooks(() => document.checkDisk(), CHECK_MS);
+    // What formats the file may take seconds to tell how: the text doesn't wait for it.
+    const style = createLooks(() => followIndentation(document.model, document.place));
     const check = () => {
-      void document.checkDisk();
-      void followIndentation(document.model, document.place);
+      text.soon();
+      style.soon();
     };
-    check();
+    void text.now();
+    style.soon();
     window.addEventListener("focus", check);
     const stops = [
+      text.stop,
+      style.stop,
       onWorkspaceChanged(check),
       onIgnoredChange(({ root, path }) => {
         if (document.place.root === root && isInFolder(document.place.path, path)) check();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { useFleet } from "../../agents/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
@@ -6,7 +6,9 @@ import { showUndo } from "../../app/notices/notices.ts";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useStored } from "../../app/useStored.ts";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import {
   getWorkspaceRoot,
   onWorkspaceChanged,
@@ -129,20 +131,8 @@ interface ProposalsProps {
 }
 
 function Proposals({ root, existing }: ProposalsProps) {
-  const [found, setFound] = useState<NewAutomation[]>([]);
-  useEffect(() => {
-    let isCurrent = true;
-    const read = () =>
-      void listProposedAutomations(root)
-        .catch(() => [])
-        .then((list) => isCurrent && setFound(list));
-    read();
-    const stop = onWorkspaceChanged(read);
-    return () => {
-      isCurrent = false;
-      stop();
-    };
-  }, [root]);
+  const changes = useWorkspaceRefresh(true);
+  const found = useAnswer([root], [changes], () => listProposedAutomations(root).catch(() => [])) ?? [];
   const isAdded = ({ name, prompt }: NewAutomation) =>
     existing.some((automation) => automation.name === name && automation.prompt === prompt);
   const proposals = found.filter((proposal) => proposal.root === root && !isAdded(proposal));

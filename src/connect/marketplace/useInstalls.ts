@@ -4,7 +4,7 @@ import { confirmAction } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { awaitMcpReadyOrAuthorize } from "../../services/mcp/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import { onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { lookUponChanges } from "../../services/workspace/index.ts";
 import { type ListedItem, mustBeSeen } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
 import {
@@ -65,7 +65,7 @@ export function useInstalls(root: string): Installs {
   );
   useEffect(() => {
     void load();
-    return onWorkspaceChanged(() => void load());
+    return lookUponChanges(load);
   }, [load]);
   const change = async (item: ListedItem) => {
     if (!canInstall(root))

@@ -1,8 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo } from "react";
+import { useAnswer } from "../../app/useAnswer.ts";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { filesOfChanges, isStaged, liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
-import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 
 export interface NextCommit {
   isRepo: boolean;
@@ -36,45 +37,19 @@ export async function readNextCommit(folder: string, wanted: readonly string[] =
   };
 }
 
-const CHANGE_MS = 250;
-
 /** Read once the card is shown, and again after each change; null until then. */
 export function useNextCommit(
   folder: string | null | undefined,
   wanted: readonly string[],
 ): NextCommit | null {
-  const [answer, setAnswer] = useState<{ next: NextCommit; key: string } | null>(null);
+  const changes = useWorkspaceRefresh(Boolean(folder));
   const key = wanted.join("\0");
-  const lookedAt = useRef("");
-  useEffect(() => {
-    if (!folder) return;
-    let turn = 0;
-    let timer: ReturnType<typeof setTimeout>;
-    const look = () => {
-      const current = ++turn;
-      readNextCommit(folder, key ? key.split("\0") : []).then(
-        (next) => current === turn && setAnswer({ next, key }),
-        () => {},
-      );
-    };
-    // A command may change files by the hundred, each of which is told.
-    const lookSoon = () => {
-      clearTimeout(timer);
-      timer = setTimeout(look, CHANGE_MS);
-    };
-    if (lookedAt.current === folder) lookSoon();
-    else look();
-    lookedAt.current = folder;
-    const stop = onWorkspaceChanged(lookSoon);
-    return () => {
-      turn = -1;
-      clearTimeout(timer);
-      stop();
-    };
-  }, [folder, key]);
+  const answer = useAnswer([folder], [key, changes], async () =>
+    folder ? { next: await readNextCommit(folder, wanted), key } : null,
+  );
   return useMemo(
     // Whether other files have changed says nothing of these.
-    () => answer && { ...answer.next, isClean: answer.next.isClean && answer.key === key },
+    () => (answer ? { ...answer.next, isClean: answer.next.isClean && answer.key === key } : null),
     [answer, key],
   );
 }

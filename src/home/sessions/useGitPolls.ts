@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { ListedSession } from "../../agents/types.ts";
+import { inBackground } from "../../services/looks.ts";
 import { followRepoStatus, getRepoStatus, refreshRepoStatus } from "../../services/repos/index.ts";
 import { onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { fetchPullRequestStatus, hasUpstream, sessionCheckoutPath } from "./checkout.ts";
@@ -7,7 +8,6 @@ import { fetchPullRequestStatus, hasUpstream, sessionCheckoutPath } from "./chec
 const STATUS_PERIOD_MS = 30_000;
 const PULL_REQUEST_DELAY_MS = 1500;
 const PULL_REQUEST_PERIOD_MS = 120_000;
-/** A browser opens few connections to one service; the user's own requests need some of them. */
 const AT_ONCE = 2;
 
 /** Visits each path at once and then in every period, but never while the last round is still at work. */
@@ -21,7 +21,7 @@ function startRounds(
   const work = async () => {
     atWork += 1;
     for (let path = waiting.shift(); path !== undefined; path = waiting.shift())
-      await visit(path).catch(() => undefined);
+      await inBackground(() => visit(path as string)).catch(() => undefined);
     atWork -= 1;
   };
   const start = () => {

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { useStored } from "../../app/useStored.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
@@ -82,15 +83,8 @@ export function ChangeRow(props: ChangeRowProps) {
 function NewFolder(props: ChangeRowProps) {
   const { repository, change } = props;
   const { revision } = useRepositoryState(repository);
-  const [files, setFiles] = useState<string[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another revision there may be other files
-  useEffect(() => {
-    let left = false;
-    void filesOfChanges([change], repository.root).then((found) => !left && setFiles(found));
-    return () => {
-      left = true;
-    };
-  }, [change.path, repository.root, revision]);
+  const { root } = repository;
+  const files = useAnswer([change.path, root], [revision], () => filesOfChanges([change], root));
   const [count, end] = useGrowingCount(files?.length ?? 0, 200);
   if (!files) return <p className="change-hint">Loading files…</p>;
   if (files.length === 0) return <p className="change-hint">There are no files that git would commit.</p>;

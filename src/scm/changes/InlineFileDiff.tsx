@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { DiffTable } from "../../app/diff/DiffTable.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { stageFile } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
@@ -22,24 +22,20 @@ interface Loaded {
 /** One file's change under its row. Parts that aren't staged yet can be staged one by one. */
 export function InlineFileDiff({ repository, change, staged }: InlineFileDiffProps) {
   const { busy, revision } = useRepositoryState(repository);
-  const [loaded, setLoaded] = useState<Loaded | null>(null);
   const { path, status, additions, deletions } = change;
   const { root, run } = repository;
   const isNew = status === "??";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other counts tell that the file has changed again
-  useEffect(() => {
-    let left = false;
-    const read: Promise<Loaded> = isNew
-      ? readNewFile(changedPath(path), root).then((lines) => ({ lines }))
-      : readFileChange(path, staged, root);
-    read.then(
-      (next) => !left && setLoaded(next),
-      () => !left && setLoaded({ lines: [] }),
-    );
-    return () => {
-      left = true;
-    };
-  }, [path, root, staged, isNew, status, additions, deletions, revision]);
+  // Other counts tell that the file has changed again.
+  const news = [status, additions, deletions, revision];
+  const loaded = useAnswer([path, root, staged, isNew], news, async (): Promise<Loaded> => {
+    try {
+      return isNew
+        ? { lines: await readNewFile(changedPath(path), root) }
+        : await readFileChange(path, staged, root);
+    } catch {
+      return { lines: [] };
+    }
+  });
 
   if (!loaded) return <p className="change-hint">Loading diff…</p>;
   const { lines, hunks } = loaded;

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { type FileChange, getPartCounts } from "../../services/git/status.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -8,21 +9,11 @@ import { splitChanges } from "./changeRows.ts";
 export function useSplitChanges({ repository }: RepositoryProps): ReturnType<typeof splitChanges> {
   const { status, revision } = useRepositoryState(repository);
   const split = useMemo(() => splitChanges(status?.changes ?? []), [status]);
-  const [counts, setCounts] = useState<Awaited<ReturnType<typeof getPartCounts>> | null>(null);
   const { root } = repository;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
-  useEffect(() => {
-    const inBoth = split.staged.filter((change) => split.unstaged.includes(change)).map(({ path }) => path);
-    let left = false;
-    const read = inBoth.length > 0 ? getPartCounts(inBoth, root) : Promise.resolve(null);
-    read.then(
-      (found) => !left && setCounts(found),
-      () => {},
-    );
-    return () => {
-      left = true;
-    };
-  }, [split, root, revision]);
+  const inBoth = split.staged.filter((change) => split.unstaged.includes(change)).map(({ path }) => path);
+  const counts = useAnswer([root, inBoth.join("\0")], [revision], async () =>
+    inBoth.length > 0 ? getPartCounts(inBoth, root) : null,
+  );
   return useMemo(() => {
     const withCounts = (list: "staged" | "unstaged") =>
       split[list].map((change): FileChange => ({ ...change, ...counts?.[list][changedPath(change.path)] }));

@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { DiffTable } from "../../app/diff/DiffTable.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { readHeadVersion } from "../../services/git/diff.ts";
 import { changedPath } from "../../services/git/paths.ts";
@@ -33,19 +34,8 @@ async function readChanges(path: string, root: string): Promise<Changes> {
 /** What is staged of the file and what isn't, to be moved part by part. */
 export function HunksTab({ repository, path, staged }: HunksTabProps) {
   const { busy, revision, note } = useRepositoryState(repository);
-  const [changes, setChanges] = useState<Changes | null>(null);
   const { root, run } = repository;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
-  useEffect(() => {
-    let left = false;
-    readChanges(path, root).then(
-      (read) => !left && setChanges(read),
-      () => {},
-    );
-    return () => {
-      left = true;
-    };
-  }, [path, root, revision]);
+  const changes = useAnswer([path, root], [revision], () => readChanges(path, root));
   if (!changes) return null;
 
   const button = (change: FileChangeText, index: number, action: HunkAction, label: string): ReactNode => (

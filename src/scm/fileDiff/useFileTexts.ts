@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { readHeadVersion } from "../../services/git/diff.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { readFile } from "../../services/orchestrator/workspace.ts";
@@ -16,20 +16,13 @@ export interface FileTexts {
 /** The file in the last commit, or another, and on disk, read again after every action. */
 export function useFileTexts(repository: Repository, path: string, base?: string): FileTexts | null {
   const { revision } = useRepositoryState(repository);
-  const [texts, setTexts] = useState<FileTexts | null>(null);
   const { root } = repository;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
-  useEffect(() => {
-    let left = false;
-    void Promise.all([
+  const texts = useAnswer([root, path, base], [revision], async () => {
+    const [head, file] = await Promise.all([
       readHeadVersion(oldPathOf(path) ?? path, root, base).catch(() => null),
       readFile(changedPath(path), root).catch(() => null),
-    ]).then(([head, file]) => {
-      if (!left) setTexts({ head: head ?? "", working: file?.content ?? "" });
-    });
-    return () => {
-      left = true;
-    };
-  }, [root, path, base, revision]);
-  return texts;
+    ]);
+    return { head: head ?? "", working: file?.content ?? "" };
+  });
+  return texts ?? null;
 }

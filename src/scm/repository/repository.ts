@@ -16,6 +16,7 @@ import { getCurrentPullRequest, type PullRequestStatus } from "../../services/gi
 import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
 import { type GitActionResult, type GitWait, getGitWait } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus, getQuickStatus, whyNoRepository } from "../../services/git/status.ts";
+import { createLooks } from "../../services/looks.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
 
@@ -82,7 +83,6 @@ const REST_FACTOR = 9;
 /** As long as nothing changes, it rests up to this many times longer. */
 const QUIET_FACTOR = 5;
 const FETCH_MS = 180_000;
-const BURST_MS = 400;
 const SLOW_MS = 5000;
 
 const repositories = new Map<string, Repository>();
@@ -242,7 +242,6 @@ function createRepository(root: string): Repository {
   function startWatching(): () => void {
     let stopped = false;
     let timer: ReturnType<typeof setTimeout>;
-    let burst: ReturnType<typeof setTimeout>;
     const look = async () => {
       const start = performance.now();
       if (!document.hidden) {
@@ -270,16 +269,14 @@ function createRepository(root: string): Repository {
       await fetchPrune(root).catch(() => {});
       if (!stopped) await Promise.all([refresh().catch(() => {}), refreshPullRequest()]);
     };
-    const lookAtChange = async () => {
+    const changes = createLooks(async () => {
       const { revision } = state;
       await refresh().catch(() => {});
       // A line that was written anew leaves the status as it was, but not what an open difference shows.
       if (!stopped && state.revision === revision) set({ revision: revision + 1 });
-    };
+    });
     const stopListening = onWorkspaceChanged(() => {
-      if (isOwnChange) return;
-      clearTimeout(burst);
-      burst = setTimeout(lookAtChange, BURST_MS);
+      if (!isOwnChange) changes.soon();
     });
     const fetchTimer = setInterval(fetchNow, POLL_MS);
     const first = refresh().catch((error: unknown) => set({ note: failureNote(String(error)) }));
@@ -290,7 +287,7 @@ function createRepository(root: string): Repository {
       stopListening();
       window.removeEventListener("focus", lookAgain);
       clearTimeout(timer);
-      clearTimeout(burst);
+      changes.stop();
       clearInterval(fetchTimer);
     };
   }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { Repository, RepositoryState } from "./repository.ts";
 
@@ -16,17 +16,5 @@ export function useRepositoryList<T>(
   revision: number,
   read: (root: string) => Promise<T[]>,
 ): T[] {
-  const [list, setList] = useState<T[]>([]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
-  useEffect(() => {
-    let left = false;
-    read(root).then(
-      (found) => !left && setList(found),
-      () => !left && setList([]),
-    );
-    return () => {
-      left = true;
-    };
-  }, [root, revision, read]);
-  return list;
+  return useAnswer([root, read], [revision], () => read(root).catch(() => [])) ?? [];
 }

@@ -1,6 +1,7 @@
 /** Keeps the search index of the open folder up to date in the background. The local service does the work. */
 import { controlPlaneToken } from "../account.ts";
 import { refreshRepoId } from "../git/repoId.ts";
+import { createLooks } from "../looks.ts";
 import { getOrchestratorBaseUrl, onOrchestratorOverrideChanged } from "../orchestrator/baseUrl.ts";
 import { followCodeIndex } from "../orchestrator/codeIndex.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
@@ -17,7 +18,6 @@ export function startCodebaseIndexer(): () => void {
   let followed = "";
   let unfollow = () => {};
   let isStopped = false;
-  let timer: ReturnType<typeof setTimeout>;
 
   const follow = async () => {
     const root = getWorkspaceRoot();
@@ -32,23 +32,20 @@ export function startCodebaseIndexer(): () => void {
     followed = wanted;
     unfollow = isIndexed ? followCodeIndex(root, repoId, indexNewFolders) : () => {};
   };
-  const followSoon = () => {
-    clearTimeout(timer);
-    timer = setTimeout(follow, CHANGE_MS);
-  };
+  const looks = createLooks(follow, CHANGE_MS);
   const stops = [
     // Somebody may have signed in, or named another origin.
-    onWorkspaceChanged(followSoon),
-    onSettingsChange(followSoon),
-    onOrchestratorOverrideChanged(followSoon),
+    onWorkspaceChanged(looks.soon),
+    onSettingsChange(looks.soon),
+    onOrchestratorOverrideChanged(looks.soon),
     // Questions must not go to the former folder's index meanwhile.
-    onWorkspaceRootChanged(() => void follow()),
+    onWorkspaceRootChanged(() => void looks.now()),
   ];
-  void follow();
+  void looks.now();
   stopRunning = () => {
     isStopped = true;
     stopRunning = null;
-    clearTimeout(timer);
+    looks.stop();
     unfollow();
     for (const stop of stops) stop();
   };

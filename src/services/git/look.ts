@@ -2,7 +2,9 @@
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
 import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
+import { shareRunning } from "../../lib/recentAnswers.ts";
 import { exec } from "../orchestrator/workspace.ts";
+import { onWorkspaceChanged } from "../workspace/changes.ts";
 import { askToTrust, mayRunGitPrograms, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
@@ -35,6 +37,18 @@ const placeToTrust = (folder: string): string =>
  * service would pick a folder of its own, so then nothing runs.
  */
 export async function runScript(
+  line: ScriptLine,
+  root?: string,
+  options?: ScriptOptions,
+): Promise<CommandResult> {
+  try {
+    return await runLine(line, root, options);
+  } finally {
+    questions.forget();
+  }
+}
+
+async function runLine(
   line: ScriptLine,
   root?: string,
   {
@@ -74,7 +88,7 @@ const STAY_HERE = `export GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL}\n
 
 /** Runs a shell line that only looks. It reaches nobody's server, unless the user knows the repository. */
 export const runLook = (script: string, root?: string): Promise<CommandResult> =>
-  runScript(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root);
+  runLine(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root);
 
 /** What a query printed; null when it failed. */
 export async function runQuery(script: string, root?: string): Promise<string | null> {
@@ -86,8 +100,15 @@ export async function runQuery(script: string, root?: string): Promise<string | 
  * A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need
  * it. git takes the shell's place: many are asked, and each process more takes its time.
  */
-export const readGit = (args: string, root?: string) =>
-  runQuery(`export GIT_OPTIONAL_LOCKS=0; exec git ${args} 2>/dev/null`, root);
+export const readGit = (args: string, root?: string): Promise<string | null> =>
+  questions.get(`${root || getWorkspaceRoot()}\0${args}`);
+
+/** Several views ask the same after each change. */
+const questions = shareRunning((question) => {
+  const [root, args] = question.split("\0", 2);
+  return runQuery(`export GIT_OPTIONAL_LOCKS=0; exec git ${args} 2>/dev/null`, root);
+});
+onWorkspaceChanged(questions.forget);
 
 /**
  * A call of the `gh` program, given by its arguments as shell text. Its "api" would ask the public service in a clone

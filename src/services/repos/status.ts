@@ -4,7 +4,7 @@ import { changedPath } from "../git/paths.ts";
 import { getOriginUrl } from "../git/remotes.ts";
 import { getGitStatus } from "../git/status.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
-import { onWorkspaceChanged } from "../workspace/changes.ts";
+import { lookUponChanges } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 export interface RepoStatus {
@@ -69,23 +69,13 @@ function store(root: string, status: RepoStatus): void {
   listeners.notify();
 }
 
-/** Agents and git change many files at once. */
-const CHANGE_DELAY_MS = 500;
 /** Those that each view shows. */
 const followed = new Set<readonly string[]>();
-let isDue = false;
 
-function refreshFollowed(): void {
-  isDue = false;
+lookUponChanges(async () => {
   const root = getWorkspaceRoot();
   for (const path of new Set([...followed].flat()))
-    if (path === root || path.startsWith(`${root}/`)) void refreshRepoStatus(path);
-}
-
-onWorkspaceChanged(() => {
-  if (isDue || followed.size === 0) return;
-  isDue = true;
-  setTimeout(refreshFollowed, CHANGE_DELAY_MS);
+    if (path === root || path.startsWith(`${root}/`)) await refreshRepoStatus(path);
 });
 
 /** Until it is stopped, what is known of them is renewed with each change in the open folder. */

@@ -1,5 +1,6 @@
 import { createListeners } from "../../lib/listeners.ts";
 import { writeStorage } from "../localStore.ts";
+import { createLooks } from "../looks.ts";
 
 const CHANGED_KEY = "tarnwick.workspace.changed";
 const listeners = createListeners();
@@ -14,7 +15,18 @@ export function notifyWorkspaceChanged(): void {
   writeStorage(CHANGED_KEY, String(Date.now()));
 }
 
+/** At once and for each change: for whoever forgets what was true before. To look again, take `lookUponChanges`. */
 export const onWorkspaceChanged = (listener: () => void): (() => void) => listeners.add(listener);
+
+/** Looks again whenever files may have changed, until the answered function is called. */
+export function lookUponChanges(look: () => Promise<unknown>, gatherMs?: number): () => void {
+  const looks = createLooks(look, gatherMs);
+  const stopListening = onWorkspaceChanged(looks.soon);
+  return () => {
+    stopListening();
+    looks.stop();
+  };
+}
 
 export interface FilePlace {
   /** Absolute folder, or a `github://` root. */

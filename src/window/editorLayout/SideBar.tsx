@@ -1,6 +1,7 @@
 import { lazy, type ReactNode, Suspense, useState } from "react";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
+import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
 import { EditorSide, OutlinePanel, type RepositoryOf, SearchPanel } from "../../workbench/editorParts.ts";
@@ -32,6 +33,8 @@ export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
   const [opened, setOpened] = useState<ReadonlySet<EditorActivity>>(new Set());
   const [folders, setFolders] = useState(getWorkspaceFolders);
   const [foldersKey, setFoldersKey] = useState(refreshKey);
+  const explorerKey = useWorkspaceRefresh(shown && activity === "explorer");
+  const outlineKey = useWorkspaceRefresh(shown && activity === "symbols");
   if (!opened.has(activity)) setOpened(new Set([...opened, activity]));
   if (foldersKey !== refreshKey) {
     setFoldersKey(refreshKey);
@@ -43,7 +46,7 @@ export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
       <EditorSide
         file={active ?? undefined}
         repositoryOf={repositoryOf}
-        refreshKey={refreshKey}
+        refreshKey={explorerKey}
         onOpen={({ path, root }, keysStay) =>
           keysStay ? lookAtFile({ path, root }) : openEditorTab(path, root)
         }
@@ -58,7 +61,7 @@ export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
       </Suspense>
     ),
     symbols: () => (
-      <OutlinePanel files={tabs} active={active} refreshKey={refreshKey} onOpen={openEditorTab} />
+      <OutlinePanel files={tabs} active={active} refreshKey={outlineKey} onOpen={openEditorTab} />
     ),
     // The list asks git about every session for as long as it is there.
     agent: () => shown && activity === "agent" && <Sessions />,

@@ -6,6 +6,7 @@ import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { setEditorContextProvider } from "../../services/editorContext.ts";
 import { readHeadVersion } from "../../services/git/diff.ts";
 import { onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
@@ -139,17 +140,14 @@ export function CodeView(props: CodeViewProps) {
     };
   }, [widget, reveal, document]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new key asks for a new look at the commit
-  useEffect(() => {
-    if (!widget) return;
-    let left = false;
+  const baseline = useAnswer([document, inRepository], [refreshKey], async () => {
     const { path, root } = document.place;
-    const baseline = inRepository ? readHeadVersion(path, root).catch(() => undefined) : undefined;
-    void Promise.resolve(baseline).then((text) => !left && gutter.current?.setBaseline(text));
-    return () => {
-      left = true;
-    };
-  }, [widget, document, inRepository, refreshKey]);
+    const text = inRepository ? await readHeadVersion(path, root).catch(() => undefined) : undefined;
+    return { document, text };
+  });
+  useEffect(() => {
+    if (widget && baseline?.document === document) gutter.current?.setBaseline(baseline.text);
+  }, [widget, document, baseline]);
 
   return (
     <>

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
 import { gitLetters } from "./gitLetters.ts";
@@ -20,17 +21,10 @@ async function readRepository(root: string): Promise<RepositoryState> {
 
 /** Git's view of the open folders and of the shown file's, read again when the key changes. */
 export function useRepositories(refreshKey: unknown, fileRoot = ""): RepositoryOf {
-  const [states, setStates] = useState<ReadonlyMap<string, RepositoryState>>(new Map());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new key asks for a new look
-  useEffect(() => {
-    let left = false;
-    const roots = new Set([...getWorkspaceFolders().map(({ root }) => root), fileRoot].filter(Boolean));
-    setStates((all) => new Map([...all].filter(([root]) => roots.has(root))));
-    for (const root of roots)
-      void readRepository(root).then((state) => !left && setStates((all) => new Map(all).set(root, state)));
-    return () => {
-      left = true;
-    };
-  }, [refreshKey, fileRoot]);
-  return useMemo(() => (root) => states.get(root) ?? NONE, [states]);
+  const states = useAnswer([fileRoot], [refreshKey], async () => {
+    const folders = getWorkspaceFolders().map(({ root }) => root);
+    const roots = [...new Set([...folders, fileRoot])].filter(Boolean);
+    return new Map(await Promise.all(roots.map(async (root) => [root, await readRepository(root)] as const)));
+  });
+  return useMemo(() => (root) => states?.get(root) ?? NONE, [states]);
 }

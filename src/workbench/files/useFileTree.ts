@@ -3,6 +3,7 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { GitHubRefused } from "../../services/github/index.ts";
+import { createLooks, type Looks } from "../../services/looks.ts";
 import { UnreachableError } from "../../services/orchestrator/baseUrl.ts";
 import {
   checkOrchestratorHealth,
@@ -64,10 +65,17 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
   const rootKeys = roots.map(({ root }) => folderKey({ root, path: "" })).join("\n");
   const latest = useLatest({ contents, open });
 
-  const load = useCallback(async (key: FolderKey) => {
-    const content = await loadFolder(placeOfKey(key));
-    setContents((all) => new Map(all).set(key, content));
+  const looks = useRef(new Map<FolderKey, Looks>());
+  const looksAt = useCallback((key: FolderKey) => {
+    const read = async () => {
+      const content = await loadFolder(placeOfKey(key));
+      setContents((all) => new Map(all).set(key, content));
+    };
+    const known = looks.current.get(key) ?? createLooks(read, 0);
+    looks.current.set(key, known);
+    return known;
   }, []);
+  const load = useCallback((key: FolderKey) => looksAt(key).now(), [looksAt]);
 
   // Folders of a workspace are open at first.
   const formerRoots = useRef<readonly FolderKey[]>([]);
@@ -85,18 +93,21 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
     const known = [...latest.current.contents.keys()];
     if (known.some((key) => !shown.has(key)))
       setContents((all) => new Map([...all].filter(([key]) => shown.has(key))));
-    if (rootKeys) for (const key of shown) void load(key);
-  }, [rootKeys, refreshKey, load, latest]);
+    if (!rootKeys) return;
+    for (const key of shown)
+      if (known.includes(key)) looksAt(key).soon();
+      else void load(key);
+  }, [rootKeys, refreshKey, load, looksAt, latest]);
 
   useEffect(
     () =>
       onIgnoredChange(({ root, path }) => {
         for (const key of latest.current.open) {
           const place = placeOfKey(key);
-          if (place.root === root && isInFolder(place.path, path)) void load(key);
+          if (place.root === root && isInFolder(place.path, path)) looksAt(key).soon();
         }
       }),
-    [load, latest],
+    [looksAt, latest],
   );
 
   const failed = rootKeys.split("\n").filter((key) => "failure" in (contents.get(key) ?? {}));

@@ -3,6 +3,7 @@ import type { editor } from "monaco-editor";
 import type { Diagnostic } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
+import { onceMore } from "../../lib/onceMore.ts";
 import { lspDiagnostics, onLspNews, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
@@ -47,7 +48,7 @@ export function followServerProblems(
     followed.stop();
     followed = { root, stop: root && !isVirtualRoot(root) ? onLspNews(root, lookAfterNews) : () => {} };
   };
-  const look = async () => {
+  const look = onceMore(async () => {
     clearTimeout(unanswered);
     const model = widget.getModel();
     if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
@@ -62,7 +63,7 @@ export function followServerProblems(
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
     api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
     noteChecked(model);
-  };
+  });
   /** What goes on and on, as a build or an agent does, must not put it off. */
   const lookAfterNews = () => {
     if (!timer) lookSoon();

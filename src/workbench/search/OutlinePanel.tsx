@@ -1,8 +1,9 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { textsOf } from "../../app/documents/documents.ts";
 import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useStored } from "../../app/useStored.ts";
 import {
   extractSymbols,
@@ -116,17 +117,10 @@ const rowsOfUses = (uses: readonly Use[], onOpen: OutlinePanelProps["onOpen"]): 
     })),
   ]);
 
+const NO_TEXTS: (FilePlace & SourceFile)[] = [];
+
 function useTexts(files: readonly FilePlace[], refreshKey: unknown) {
-  const [texts, setTexts] = useState<(FilePlace & SourceFile)[]>([]);
   // What is typed is kept a moment later.
   const typed = useStored(onUnsavedTextsChange, getUnsavedTexts);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new keys ask for a new look
-  useEffect(() => {
-    let left = false;
-    void textsOf(files).then((next) => !left && setTexts(next));
-    return () => {
-      left = true;
-    };
-  }, [files, refreshKey, typed]);
-  return texts;
+  return useAnswer([files], [refreshKey, typed], () => textsOf(files)) ?? NO_TEXTS;
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -67,39 +68,30 @@ interface FoundFiles {
 
 function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
   const changes = useWorkspaceRefresh(true);
-  const [found, setFound] = useState<FoundFiles>(() =>
+  const [tries, setTries] = useState(0);
+  const [known] = useState(() =>
     combine(
       folders,
       folders.map(({ root }) => lastFilesOf(root)),
     ),
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: files come and go while it is open
+  const found = useAnswer([folders], [changes, tries], async () => {
+    let failure: string | undefined;
+    const list = ({ root }: WorkspaceFolder) =>
+      filesOf(root).catch((error: unknown) => {
+        failure = messageOf(error);
+        return lastFilesOf(root) ?? [];
+      });
+    return { ...combine(folders, await Promise.all(folders.map(list))), failure };
+  });
+  const isEmpty = found?.files?.length === 0;
   useEffect(() => {
-    let left = false;
-    let timer: ReturnType<typeof setTimeout>;
-    let pause = RETRY_MS;
-    const read = async () => {
-      let failure: string | undefined;
-      const list = ({ root }: WorkspaceFolder) =>
-        filesOf(root).catch((error: unknown) => {
-          failure = messageOf(error);
-          return lastFilesOf(root) ?? [];
-        });
-      const lists = await Promise.all(folders.map(list));
-      if (left) return;
-      setFound({ ...combine(folders, lists), failure });
-      if (lists.some(({ length }) => length > 0)) return;
-      // The service may have been away. GitHub locks out whoever goes on asking at once.
-      timer = setTimeout(read, pause);
-      pause *= 2;
-    };
-    void read();
-    return () => {
-      left = true;
-      clearTimeout(timer);
-    };
-  }, [folders, changes]);
-  return found;
+    if (!isEmpty) return;
+    // The service may have been away. GitHub locks out whoever goes on asking at once.
+    const timer = setTimeout(() => setTries(tries + 1), RETRY_MS * 2 ** tries);
+    return () => clearTimeout(timer);
+  }, [isEmpty, tries]);
+  return found ?? known;
 }
 
 function combine(folders: readonly WorkspaceFolder[], lists: readonly (string[] | undefined)[]): FoundFiles {

@@ -604,7 +604,7 @@ it("shows a line that was looked for in the middle, and then the last file where
   const before = await place();
   await writeFile(long, `${"// theirs\n".repeat(40)}${text}`);
   await app.page.locator(".estatus ::-p-text(Ln 240)").wait();
-  expect(await place()).toBeCloseTo(before, 3);
+  await soon(place).toBeCloseTo(before, 3);
   await keys("Control", "w");
   await app.page.locator(".estatus ::-p-text(Ln 2)").wait();
   await rm(long);

@@ -117,12 +117,13 @@ export function isNextStep(model: editor.ITextModel, { after }: StepPlace): bool
 
 /**
  * `change` makes a step, after which all that could be done again still can. Where that is about the same words, it brings
- * back the text without the new step: answers the place at which it does so. `isWhole`: the next one does so in any case.
+ * back the text without the new step: answers the place at which it does so. `isWhole`: so does any step with which the whole
+ * text became another.
  */
 export function keepNextSteps(
   model: editor.ITextModel,
   change: () => void,
-  isWhole = false,
+  isWhole: (place: StepPlace) => boolean,
 ): StepPlace | null {
   const next = historyOf(model)._future;
   change();
@@ -143,7 +144,8 @@ export function keepNextSteps(
     data.beforeVersionId = version;
     if (places[0] !== places[1]) version++;
     data.afterVersionId = version;
-    if (back && ((isWhole && isChange(data)) || !swap(back, data))) {
+    const isAll = isChange(data) && isWhole({ before: places[0], after: places[1] });
+    if (back && (isAll || !swap(back, data))) {
       back.append(model, data.changes, data.afterEOL, version, data.afterCursorState);
       data = replacing = Object.assign(back, { beforeCursorState: data.beforeCursorState });
       back = null;

@@ -21,6 +21,7 @@ interface OthersStep extends StepPlace {
   kind: "writes" | "chosen" | "replaces" | "refuses";
 }
 
+const ANY = () => true;
 const isTheirs = ({ kind }: OthersStep) => kind === "writes" || kind === "chosen";
 
 interface Listeners {
@@ -116,6 +117,10 @@ export class OthersSteps {
 
   readonly #mayPass = ({ after }: StepPlace) => after > this.#ground.after && !this.#hasTheirs(after);
 
+  /** The user took a whole text, or put one back. */
+  readonly #isChosen = ({ after }: StepPlace) =>
+    this.#steps.some((step) => step.after === after && (step.kind === "chosen" || step.kind === "refuses"));
+
   /** Whether the text had what others have written until this step of the user took it out. */
   #hasTheirs(after: number): boolean {
     return this.#steps.some((step) => step.kind === "replaces" && step.after === after);
@@ -124,7 +129,7 @@ export class OthersSteps {
   /** For what the user has asked for. */
   addChosen(write: () => void, change: FileChange): void {
     const before = this.#model.getAlternativeVersionId();
-    if (this.#write(write, change, true))
+    if (this.#write(write, change, ANY))
       this.#follow({ before, after: this.#model.getAlternativeVersionId() }, change, "chosen");
   }
 
@@ -133,7 +138,7 @@ export class OthersSteps {
     const steps = [...this.#steps];
     this.addChosen(write, change);
     const before = this.#model.getAlternativeVersionId();
-    keepNextSteps(this.#model, putBack, true);
+    keepNextSteps(this.#model, putBack, ANY);
     // What can be done again goes on from his own text, and takes nothing of theirs out.
     this.#steps = this.#steps.filter((step) => step.kind !== "replaces" || steps.includes(step));
     const { changes } = this.#steps.at(-1) as OthersStep;
@@ -162,7 +167,7 @@ export class OthersSteps {
   }
 
   /** Answers whether that is a step. */
-  #write(write: () => void, change: FileChange, isWhole = false): boolean {
+  #write(write: () => void, change: FileChange, isWhole = this.#isChosen): boolean {
     const version = this.#model.getVersionId();
     const replacing = keepNextSteps(this.#model, write, isWhole);
     if (replacing) this.#follow(replacing, change, "replaces");

@@ -497,6 +497,21 @@ it("takes a new name to its end while others write to the file", async () => {
   await rm(lamp);
 });
 
+it("stands beside what others have written after a step back", async () => {
+  const list = await openNew("list.txt", "one\ntwo\n");
+  await keys("End");
+  await keys("Enter");
+  await type("mine");
+  await soon(() => readFile(list, "utf8")).toBe("one\nmine\ntwo\n");
+  await writeFile(list, "one\ncall Tom\nmine\ntwo\n");
+  await app.page.waitForSelector(".view-line ::-p-text(Tom)");
+  await keys("Control", "z");
+  await type("!");
+  await soon(() => readFile(list, "utf8")).toBe("one\ncall Tom!\ntwo\n");
+  await keys("Control", "w");
+  await rm(list);
+});
+
 it("follows what other programs do in the folder", async () => {
   const shown = (selector: string) => app.page.$$eval(selector, (all) => all.map((one) => one.textContent));
   const readme = path.join(project, "README.md");

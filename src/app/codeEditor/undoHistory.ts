@@ -65,6 +65,16 @@ const lineCount = (text: string) => text.split("\n").length;
 const lineGrowth = (changes: readonly Change[]) =>
   sum(changes.map(({ oldText, newText }) => lineCount(newText) - lineCount(oldText)));
 
+/** Of a step at a place where now others' text comes first. Where only words were typed, the cursors stand right behind that. */
+function moveCursorsBehind({ changes, beforeCursorState }: StepData, text: string): void {
+  const [change] = changes;
+  const [cursor] = beforeCursorState ?? [];
+  if (!change || !cursor || changes.length > 1 || change.oldText || beforeCursorState?.length !== 1) return;
+  const end = text.length - (text.lastIndexOf("\n") + 1) + 1;
+  const column = text.includes("\n") ? end : cursor.positionColumn + text.length;
+  Object.assign(cursor, { selectionStartColumn: column, positionColumn: column });
+}
+
 function moveCursors(step: StepData, lines: number): void {
   const moved = (selections: ISelection[] | null) =>
     selections?.map((selection) => ({
@@ -83,9 +93,13 @@ const beginsAfter = (one: Change, other: Change) =>
 const isAbove = (one: Change, other: Change) => endsBefore(one, other) && !beginsAfter(one, other);
 const isBelow = (one: Change, other: Change) => beginsAfter(one, other) && !endsBefore(one, other);
 
-/** Where a change of the text after a step would have been before it; null where it is about the same words. */
-export function placeBefore(change: Change, { changes }: StepData): Change | null {
-  if (!changes.every((one) => isAbove(one, change) || isBelow(one, change))) return null;
+/**
+ * Where a change of the text after a step would have been before it, or how it is about the same words: `within` them, or
+ * `instead` of what the step has deleted.
+ */
+export function placeBefore(change: Change, { changes }: StepData): Change | "within" | "instead" {
+  const met = changes.filter((one) => !isAbove(one, change) && !isBelow(one, change));
+  if (met.length > 0) return met.some(({ newText }) => newText === "") ? "instead" : "within";
   const shift = growth(changes.filter((one) => isAbove(one, change)));
   return { ...change, oldPosition: change.oldPosition - shift };
 }
@@ -100,6 +114,9 @@ export function swap(earlier: StepData, later: StepData): boolean {
   if (!earlier.changes.every(isApart)) return false;
 
   const aboveEarlier = earlier.changes.map((one) => later.changes.filter((other) => isBelow(one, other)));
+  const next = aboveEarlier[0]?.find(
+    ({ oldPosition, oldText }) => oldPosition + oldText.length === earlier.changes[0]?.newPosition,
+  );
   const aboveLater = later.changes.map((other) => earlier.changes.filter((one) => isAbove(one, other)));
   for (const [index, change] of earlier.changes.entries()) {
     const shift = growth(aboveEarlier[index] ?? []);
@@ -112,6 +129,7 @@ export function swap(earlier: StepData, later: StepData): boolean {
     change.newPosition -= shift;
   }
   moveCursors(earlier, lineGrowth(aboveEarlier[0] ?? []));
+  if (next) moveCursorsBehind(earlier, next.newText);
   moveCursors(later, -lineGrowth(aboveLater[0] ?? []));
 
   const { beforeVersionId, afterVersionId } = earlier;

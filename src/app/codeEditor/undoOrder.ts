@@ -67,11 +67,11 @@ function moveStep(
   return moved;
 }
 
-/** Answers whether a change of the text as it is could have come before the steps that it may pass. */
+/** Tells of a change of the text as it is whether it could have come before the steps that it may pass. */
 export function besideSteps(
   model: editor.ITextModel,
   mayPass: (place: StepPlace) => boolean,
-): (change: Change) => boolean {
+): (change: Change) => "apart" | "within" | "instead" {
   const passed: StepData[] = [];
   for (const { actual: step } of historyOf(model)._past.toReversed()) {
     const data = dataOf(step);
@@ -80,9 +80,13 @@ export function besideSteps(
     if (isChange(data)) passed.push(data);
   }
   return (change) => {
-    let place: Change | null = change;
-    for (const step of passed) place = place && placeBefore(place, step);
-    return place !== null;
+    let place = change;
+    for (const step of passed) {
+      const next = placeBefore(place, step);
+      if (typeof next === "string") return next;
+      place = next;
+    }
+    return "apart";
   };
 }
 

@@ -40,8 +40,11 @@ export class CommonText {
       without ?? changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
   }
 
-  takeIn(changes: readonly FileChange[]): void {
-    this.#text = this.#earlier.get(changes) ?? this.#text;
+  /** The editor's text has them again. `back`: what that has done to it, if it was nothing else. */
+  takeIn(changes: readonly FileChange[], back?: FileChange): void {
+    // Others may have taken back meanwhile what they had written: then the file lacks it, not the user.
+    const withThem = this.#earlier.get(changes) ?? (back && joinTexts(back.from, back.to, this.#text));
+    this.#text = withThem ?? this.#text;
     this.#earlier.delete(changes);
   }
 

@@ -206,6 +206,7 @@ it.each([
   // A program whose output goes into the file empties it first.
   ["a program that writes it anew", ["", "{}\ntheirs\n"], "{}\ntheirs\n"],
   ["git, which takes the words away and brings them back", ["a\nb\nc\nd\n", "{}\n"], "{}\n"],
+  ["a program that writes it in parts", ["a\nb one\n", "{}\n"], "{}\n"],
   ["a formatter that also changes the line itself", ["  {}!\ntheirs\n"], null],
 ])("takes back his last word and nothing else after %s", async (name, texts, end) => {
   writeFileSync(at(name), "a\nb\nc\nd\n");

@@ -28,7 +28,8 @@ interface Listeners {
   read(): string;
   /** The text lacks these changes from now on. `gone`: what that has done to it, if it was nothing else. */
   onGone(changes: readonly FileChange[], gone?: FileChange): void;
-  onBack(changes: readonly FileChange[]): void;
+  /** `back`: likewise. */
+  onBack(changes: readonly FileChange[], back?: FileChange): void;
 }
 
 export class OthersSteps {
@@ -73,8 +74,10 @@ export class OthersSteps {
         else if (!this.#refusedInFile.has(changes)) (kind === "replaces" ? onGone : onBack)(changes);
       }
       const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
-      while (theirs && model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
-      if (theirs) onBack(theirs.changes);
+      if (!theirs) return redone;
+      const from = read();
+      while (model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
+      onBack(theirs.changes, { from, to: read() });
       return redone;
     };
   }
@@ -86,12 +89,16 @@ export class OthersSteps {
   add(text: string, change: FileChange): StepPlace[] {
     const model = this.#model;
     const before = model.getValue();
-    const isBeside = besideSteps(model, this.#mayPass);
-    const isPast = ({ offset, old, text }: TextEdit) =>
-      isBeside({ oldPosition: offset, oldText: old, newPosition: offset, newText: text });
+    const relationOf = besideSteps(model, this.#mayPass);
+    const relation = ({ offset, old, text }: TextEdit) =>
+      relationOf({ oldPosition: offset, oldText: old, newPosition: offset, newText: text });
     const apart = editsBetween(before, text).flatMap((edit) => {
       const other = fromLineAbove(edit, before, model.getEOL());
-      return isPast(edit) ? [edit] : other && isPast(other) ? [other] : [];
+      const ways = [edit, ...(other ? [other] : [])];
+      const relations = ways.map(relation);
+      // What comes back where it had been deleted would stand there twice.
+      const way = relations.includes("instead") ? undefined : ways[relations.indexOf("apart")];
+      return way ? [way] : [];
     });
     const places = [
       this.#addStep(() => applyEdits(model, apart), change),

@@ -122,8 +122,8 @@ export class TextDocument {
         this.#common.leaveOut(changes, this.text, gone);
         this.#written = undefined;
       },
-      onBack: (changes) => {
-        this.#common.takeIn(changes);
+      onBack: (changes, back) => {
+        this.#common.takeIn(changes, back);
         void this.checkDisk();
       },
     });

@@ -131,22 +131,6 @@ async function enableScripts(session: CDPSession): Promise<void> {
 const endLoading = (session: CDPSession, frameId: string): Promise<void> =>
   runInHolder(session, frameId, 'this.dispatchEvent(new Event("load"))');
 
-/**
- * At its second question whether a page may go, the browser offers to ask no more. All pages in the window would then go
- * unasked, with what was typed into them. It begins anew once a frame gets a page with a process of its own, which would
- * also end a question that stands just then.
- */
-const KEEP_QUESTION = 'document.getElementById("tarnwick-new-process")?.remove();';
-const ASK_ON = `${KEEP_QUESTION} {
-  const frame = document.createElement("iframe");
-  frame.id = "tarnwick-new-process";
-  frame.hidden = true;
-  frame.sandbox = "";
-  frame.srcdoc = "";
-  frame.onload = () => frame.remove();
-  document.documentElement.append(frame);
-}`;
-
 /** Runs a script on the element that holds a frame. */
 async function runInHolder(session: CDPSession, frameId: string, script: string): Promise<void> {
   const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
@@ -194,8 +178,6 @@ export function createChromiumWindow(
   let isDeparting = false;
   /** Whether the dialog that the browser shows is about that. */
   let isAskedToLeave = false;
-  /** Whether it waits for the user. */
-  let isUserAsked = false;
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let isEnding = false;
   let closingPopups: Promise<boolean> | null = null;
@@ -310,8 +292,7 @@ export function createChromiumWindow(
       // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
       // while the window closes would never be asked about running work.
       if (isWebPage) clearTimeout(leaving?.patience);
-      isUserAsked = isWebPage && (isDeparting || pages.isLeaving(frameId) || !closeGuard);
-      if (isUserAsked) return run(KEEP_QUESTION);
+      if (isWebPage && (isDeparting || pages.isLeaving(frameId) || !closeGuard)) return;
       if (isDeparting) void answer(true);
       else
         void popups
@@ -321,7 +302,6 @@ export function createChromiumWindow(
           .then((yes) => yes && leave());
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
-      if (isAskedToLeave && isUserAsked) run(ASK_ON);
       if (result || !isAskedToLeave) return;
       isDeparting = false;
       endLeaving(false);
@@ -400,10 +380,10 @@ export function createChromiumWindow(
     installedScript = (await session.send("Page.addScriptToEvaluateOnNewDocument", { source })).identifier;
   }
 
-  const run = (expression: string): void => {
+  const applyTitle = () => {
+    const expression = `document.title = ${JSON.stringify(title)}`;
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
-  const applyTitle = () => run(`document.title = ${JSON.stringify(title)}`);
 
   function edit(command: EditCommand): void {
     if (connected) runEditCommand(connected.session, command).catch(() => {});

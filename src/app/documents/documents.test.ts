@@ -466,6 +466,45 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
   },
 );
 
+it("types on in his own line after others have taken it away and brought it back", async () => {
+  const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
+  const before = "alpha\ndelta\nepsilon\nzeta\n";
+  const own = before.replace("delta\n", "delta\nmine\n");
+  writeFileSync(at("caret.txt"), before);
+  const document = await open("caret.txt");
+  const { model } = document;
+  const widget = editor.create(window.document.createElement("div"), { model });
+  const write = async (text: string) => {
+    writeFileSync(at("caret.txt"), text);
+    await document.checkDisk();
+  };
+  const typeOn = () => {
+    widget.trigger("keyboard", "type", { text: "X" });
+    const { text } = document;
+    widget.trigger("keyboard", "deleteLeft", null);
+    return text;
+  };
+  widget.setPosition({ lineNumber: 2, column: 6 });
+  widget.trigger("keyboard", "type", { text: "\nmine" });
+  await document.save();
+  // As git does for a stash, a program that writes in parts, and others who write above meanwhile.
+  for (const texts of [
+    [before, own],
+    ["alpha\n", own],
+    [before, `first\n${own}`],
+    [`${own}last\n`, own],
+  ]) {
+    for (const text of texts) await write(text);
+    expect(typeOn()).toBe(texts.at(-1)?.replace("mine", "mineX"));
+    await document.save();
+  }
+  for (const text of [before, own]) await write(text);
+  await model.undo();
+  await model.redo();
+  expect(typeOn()).toBe(own.replace("mine", "mineX"));
+  widget.dispose();
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

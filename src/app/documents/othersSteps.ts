@@ -26,6 +26,8 @@ const isTheirs = ({ kind }: OthersStep) => kind === "writes" || kind === "chosen
 
 interface Listeners {
   read(): string;
+  /** The user's carets stay where they are while `write` brings what others have written, or takes it away. */
+  keepPlaces<T>(write: () => T): T;
   /** The text lacks these changes from now on. `gone`: what that has done to it, if it was nothing else. */
   onGone(changes: readonly FileChange[], gone?: FileChange): void;
   /** `back`: likewise. */
@@ -42,7 +44,7 @@ export class OthersSteps {
   /** The same in the file: it lacks these changes as well. */
   #refusedInFile = this.#refused;
 
-  constructor(model: editor.ITextModel, { read, onGone, onBack }: Listeners) {
+  constructor(model: editor.ITextModel, { read, keepPlaces, onGone, onBack }: Listeners) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
     const undo = model.undo.bind(model);
@@ -53,8 +55,12 @@ export class OthersSteps {
       const ending = this.#steps.filter(({ after }) => after === version);
       const theirs = ending.find(isTheirs);
       const from = theirs?.kind === "writes" ? read() : null;
-      const undone = undo();
-      while (theirs && model.getAlternativeVersionId() !== theirs.before && model.canUndo()) void undo();
+      const undoTheirs = ({ before }: StepPlace) => {
+        const undone = undo();
+        while (model.getAlternativeVersionId() !== before && model.canUndo()) void undo();
+        return undone;
+      };
+      const undone = theirs ? keepPlaces(() => undoTheirs(theirs)) : undo();
       const gone = from === null ? undefined : { from, to: read() };
       for (const { kind, changes } of ending)
         if (kind === "refuses") this.#refuse(changes, false);
@@ -76,7 +82,9 @@ export class OthersSteps {
       const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
       if (!theirs) return redone;
       const from = read();
-      while (model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
+      keepPlaces(() => {
+        while (model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
+      });
       onBack(theirs.changes, { from, to: read() });
       return redone;
     };

@@ -16,10 +16,10 @@ import {
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
-import { keepLinesInPlace } from "../codeEditor/linesInPlace.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { followStep, type StepPlace } from "../codeEditor/undoOrder.ts";
 import { CommonText } from "./commonText.ts";
+import { keepPlaces } from "./keepPlaces.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { OthersSteps } from "./othersSteps.ts";
@@ -118,6 +118,7 @@ export class TextDocument {
     this.#restoreUnsaved(disk);
     this.#others = new OthersSteps(model, {
       read: () => this.text,
+      keepPlaces: (write) => keepPlaces(codeEditor, model, write),
       onGone: (changes, gone) => {
         this.#common.leaveOut(changes, this.text, gone);
         this.#written = undefined;
@@ -340,7 +341,7 @@ export class TextDocument {
 
   #write<T>(text: string, write: (next: string) => T): T {
     const next = withLineFeeds(text).replaceAll("\n", this.model.getEOL());
-    const written = keepLinesInPlace(this.#codeEditor, this.model, () => write(next));
+    const written = keepPlaces(this.#codeEditor, this.model, () => write(next));
     this.#lineEnds.take(text);
     return written;
   }
@@ -389,8 +390,6 @@ export class TextDocument {
     if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
     const own = this.text;
     if (withLineFeeds(theirs) === withLineFeeds(own)) return false;
-    const views = this.#codeEditor.getEditors().filter((widget) => widget.getModel() === this.model);
-    const states = views.map((widget) => widget.saveViewState());
     const change = { from: this.#common.text, to: theirs };
     this.#others.addRefused(
       () => this.#setText(theirs),
@@ -400,7 +399,6 @@ export class TextDocument {
         this.#setText(own);
       },
     );
-    for (const [index, widget] of views.entries()) widget.restoreViewState(states[index] ?? null);
     return true;
   }
 

@@ -50,6 +50,19 @@ export function fromLineAbove({ offset, old, text }: TextEdit, all: string, end:
   return { offset: offset - end.length, old: turn(old), text: turn(text) };
 }
 
+/** Where a place in a text is after the edits: next to the letter before it, or with its line where it begins one. */
+export function placeAfter(edits: readonly TextEdit[], place: number, before: string): number {
+  const isInLine = place > 0 && before[place - 1] !== "\n";
+  let growth = 0;
+  for (const { offset, old, text } of edits) {
+    const end = offset + old.length;
+    if (place < offset || (place === offset && (old || isInLine))) break;
+    if (place < end) return offset + growth + Math.min(place - offset, text.length);
+    growth += text.length - old.length;
+  }
+  return place + growth;
+}
+
 /** In one step, which can be taken back. */
 export function applyEdits(model: editor.ITextModel, edits: readonly TextEdit[]): void {
   if (edits.length === 0) return;

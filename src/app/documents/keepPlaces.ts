@@ -1,0 +1,106 @@
+import type { editor, IPosition, ISelection } from "monaco-editor";
+import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
+import { editsBetween, placeAfter } from "./textEdits.ts";
+
+/**
+ * Where the user types and looks, told by the text in which he went there: lines that others take away and bring back, as git
+ * does with a stash, find him where he was.
+ */
+interface Places {
+  text: string;
+  /** Where each selection begins, and where its caret is. */
+  selections: [start: number, caret: number][];
+  /** `top`: how far below the top of the view. */
+  lineInSight: { offset: number; top: number } | null;
+}
+
+interface View {
+  version: number;
+  selections: ISelection[];
+  scrollTop: number;
+}
+const viewOf = (widget: editor.ICodeEditor, model: editor.ITextModel): View => ({
+  version: model.getVersionId(),
+  selections: (widget.getSelections() ?? []).map(
+    ({ selectionStartLineNumber, selectionStartColumn, positionLineNumber, positionColumn }) => ({
+      selectionStartLineNumber,
+      selectionStartColumn,
+      positionLineNumber,
+      positionColumn,
+    }),
+  ),
+  scrollTop: widget.getScrollTop(),
+});
+
+/** How others' writing has left the views. Where that is no longer so, the user has gone elsewhere himself. */
+const left = new WeakMap<editor.ICodeEditor, { model: editor.ITextModel; view: string; places: Places }>();
+
+/** The line to which the user's eyes come back: that of the caret, else the first in sight. */
+function lineInSight(widget: editor.ICodeEditor): number | undefined {
+  const visible = widget.getVisibleRanges();
+  const caret = widget.hasTextFocus() && widget.getPosition()?.lineNumber;
+  const isCaretVisible = visible.some(
+    ({ startLineNumber, endLineNumber }) => caret && startLineNumber <= caret && caret <= endLineNumber,
+  );
+  if (caret && isCaretVisible) return caret;
+  // What comes in at the top of a file is to be seen there.
+  return widget.getScrollTop() > 0 ? visible[0]?.startLineNumber : undefined;
+}
+
+function placesIn(widget: editor.ICodeEditor, model: editor.ITextModel): Places {
+  const view = viewOf(widget, model);
+  const last = left.get(widget);
+  if (last?.model === model && last.view === JSON.stringify(view)) return last.places;
+  const offsetOf = (lineNumber: number, column: number) => model.getOffsetAt({ lineNumber, column });
+  const line = lineInSight(widget);
+  return {
+    text: model.getValue(),
+    selections: view.selections.map((selection) => [
+      offsetOf(selection.selectionStartLineNumber, selection.selectionStartColumn),
+      offsetOf(selection.positionLineNumber, selection.positionColumn),
+    ]),
+    lineInSight: line
+      ? { offset: offsetOf(line, 1), top: widget.getTopForLineNumber(line) - view.scrollTop }
+      : null,
+  };
+}
+
+function goTo(widget: editor.ICodeEditor, model: editor.ITextModel, places: Places): void {
+  const { text, selections, lineInSight } = places;
+  const edits = editsBetween(text, model.getValue());
+  const positionOf = (offset: number): IPosition => model.getPositionAt(placeAfter(edits, offset, text));
+  if (selections.length > 0)
+    widget.setSelections(
+      selections.map((places) => {
+        const [start, caret] = places.map(positionOf) as [IPosition, IPosition];
+        return {
+          selectionStartLineNumber: start.lineNumber,
+          selectionStartColumn: start.column,
+          positionLineNumber: caret.lineNumber,
+          positionColumn: caret.column,
+        };
+      }),
+    );
+  if (!lineInSight) return;
+  const { lineNumber } = positionOf(lineInSight.offset);
+  widget.setScrollTop(widget.getTopForLineNumber(lineNumber) - lineInSight.top);
+}
+
+/** The user's carets, and the lines that he looks at, stay in their place while `write` changes the text around them. */
+export function keepPlaces<T>(
+  { getEditors }: CodeEditor["editor"],
+  model: editor.ITextModel,
+  write: () => T,
+): T {
+  const version = model.getVersionId();
+  const views = getEditors()
+    .filter((widget) => widget.getModel() === model)
+    .map((widget) => ({ widget, places: placesIn(widget, model) }));
+  const written = write();
+  if (model.getVersionId() === version) return written;
+  for (const { widget, places } of views) {
+    goTo(widget, model, places);
+    left.set(widget, { model, view: JSON.stringify(viewOf(widget, model)), places });
+  }
+  return written;
+}

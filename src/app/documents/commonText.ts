@@ -31,7 +31,8 @@ export class CommonText {
    * the editor's text, if it was nothing else.
    */
   leaveOut(changes: readonly FileChange[], own: string, gone?: FileChange): void {
-    // It may have come to the same by another way.
+    // Others may have taken it back since, or it has come to the same by another way.
+    if (gone && gone.from === gone.to) return;
     if (changes.every(({ from, to }) => joinTexts(from, to, own) === own)) return;
     this.#earlier.set(changes, this.#text);
     // The user may have saved since, and others may have written more.
@@ -45,6 +46,10 @@ export class CommonText {
     // Others may have taken back meanwhile what they had written: then the file lacks it, not the user.
     const withThem = this.#earlier.get(changes) ?? (back && joinTexts(back.from, back.to, this.#text));
     this.#text = withThem ?? this.#text;
+    this.#earlier.delete(changes);
+  }
+
+  forget(changes: readonly FileChange[]): void {
     this.#earlier.delete(changes);
   }
 

@@ -505,6 +505,33 @@ it("types on in his own line after others have taken it away and brought it back
   widget.dispose();
 });
 
+it("brings back his own word, and not what others have taken back themselves meanwhile", async () => {
+  const [before, own] = ["delta\nepsilon\n", "delta\nepsilon two\n"];
+  for (const isQuick of [true, false]) {
+    const name = `back ${isQuick}.txt`;
+    writeFileSync(at(name), before);
+    const document = await open(name);
+    const { model } = document;
+    type(document, " two", 2, 8);
+    await document.save();
+    writeFileSync(at(name), "delta\nEPS\n");
+    await document.checkDisk();
+    if (isQuick) writeFileSync(at(name), own);
+    await model.undo();
+    if (!isQuick) writeFileSync(at(name), own);
+    await document.save();
+    expect([document.text, read(name)]).toEqual([before, before]);
+    for (let round = 0; round < 2; round++) {
+      await model.redo();
+      await document.save();
+      expect([document.text, read(name), document.state.onDisk]).toEqual([own, own, "as-known"]);
+      await model.undo();
+      await document.save();
+      expect([document.text, read(name)]).toEqual([before, before]);
+    }
+  }
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

@@ -43,6 +43,8 @@ export class OthersSteps {
   #refused: ReadonlySet<FileChange[]> = new Set();
   /** The same in the file: it lacks these changes as well. */
   #refusedInFile = this.#refused;
+  /** What others have taken back themselves while the user had gone back past it. */
+  readonly #dropped = new Set<readonly FileChange[]>();
 
   constructor(model: editor.ITextModel, { read, keepPlaces, onGone, onBack }: Listeners) {
     this.#model = model;
@@ -81,11 +83,13 @@ export class OthersSteps {
       }
       const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
       if (!theirs) return redone;
-      const from = read();
+      const [from, without] = [read(), model.getValue()];
+      const isDropped = this.#dropped.delete(theirs.changes);
       keepPlaces(() => {
         while (model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
+        if (isDropped) this.#addStep(() => replaceText(model, without), { from: read(), to: from });
       });
-      onBack(theirs.changes, { from, to: read() });
+      if (!isDropped) onBack(theirs.changes, { from, to: read() });
       return redone;
     };
   }
@@ -128,6 +132,13 @@ export class OthersSteps {
     else if (!around) this.#follow(place, change, "writes");
     (below ?? around)?.changes.push(change);
     return place;
+  }
+
+  /** The file lacks them as well: they don't come back with the user's steps. Answers false for what he has chosen himself. */
+  drop(changes: readonly FileChange[]): boolean {
+    const isWritten = this.#steps.some((step) => step.changes === changes && step.kind === "writes");
+    if (isWritten) this.#dropped.add(changes);
+    return isWritten;
   }
 
   readonly #mayPass = ({ after }: StepPlace) => after > this.#ground.after && !this.#hasTheirs(after);

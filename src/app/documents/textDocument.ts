@@ -260,7 +260,10 @@ export class TextDocument {
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
     if (disk === this.#written) this.#common.set(disk);
-    return disk === this.#common.text;
+    if (disk !== this.#common.text) return false;
+    // The file lacks as well what the user had only gone back past.
+    for (const changes of this.#common.leftOut) if (this.#others.drop(changes)) this.#common.forget(changes);
+    return true;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -274,9 +277,10 @@ export class TextDocument {
     if (!unsaved || unsaved.text === disk) return;
     this.model.setValue(unsaved.text);
     this.#lineEnds.take(unsaved.text);
-    this.#common.set(unsaved.saved);
     this.#written = unsaved.written;
-    const onDisk = disk === null ? "deleted" : this.#isKnown(disk) ? "as-known" : "changed";
+    const isKnown = disk !== null && [unsaved.saved, unsaved.written].includes(disk);
+    this.#common.set(isKnown ? disk : unsaved.saved);
+    const onDisk = disk === null ? "deleted" : isKnown ? "as-known" : "changed";
     this.state = { ...this.state, dirty: true, onDisk };
   }
 

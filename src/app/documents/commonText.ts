@@ -6,6 +6,10 @@ export interface FileChange {
   to: string;
 }
 
+/** As far as one can tell: where others have written on in the same lines, what it was before them. */
+export const withoutChanges = (changes: readonly FileChange[], text: string): string =>
+  changes.reduceRight((last, { from, to }) => joinTexts(to, from, last) ?? from, text);
+
 /** From which both the text of the file and that of the editor come: what differs from it, somebody has changed since. */
 export class CommonText {
   #text: string;
@@ -37,8 +41,7 @@ export class CommonText {
     this.#earlier.set(changes, this.#text);
     // The user may have saved since, and others may have written more.
     const without = gone && joinTexts(gone.from, gone.to, this.#text);
-    this.#text =
-      without ?? changes.reduceRight((text, { from, to }) => joinTexts(to, from, text) ?? from, this.#text);
+    this.#text = without ?? withoutChanges(changes, this.#text);
   }
 
   /** The editor's text has them again. `back`: what that has done to it, if it was nothing else. */

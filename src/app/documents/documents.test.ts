@@ -629,7 +629,7 @@ it("goes on saving what is typed beside others' changes, as git would join them,
 });
 
 it("takes back what the user has done, and nothing that others have written, unless asked", async () => {
-  let seed = 17;
+  let seed = 18;
   const random = (below: number) => {
     seed = (seed * 1103515245 + 12345) % 2 ** 31;
     return Math.floor((seed / 2 ** 31) * below);

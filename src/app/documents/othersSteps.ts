@@ -7,7 +7,7 @@ import {
   putBeforeSteps,
   type StepPlace,
 } from "../codeEditor/undoOrder.ts";
-import type { FileChange } from "./commonText.ts";
+import { type FileChange, withoutChanges } from "./commonText.ts";
 import { applyEdits, editsBetween, fromLineAbove, replaceText, type TextEdit } from "./textEdits.ts";
 
 interface OthersStep extends StepPlace {
@@ -32,6 +32,8 @@ interface Listeners {
   onGone(changes: readonly FileChange[], gone?: FileChange): void;
   /** `back`: likewise. */
   onBack(changes: readonly FileChange[], back?: FileChange): void;
+  /** Something has come back that the file has no more. `without`: the text as others have it. */
+  onStale(without: string): void;
 }
 
 export class OthersSteps {
@@ -46,7 +48,7 @@ export class OthersSteps {
   /** What others have taken back themselves while the user had gone back past it. */
   readonly #dropped = new Set<readonly FileChange[]>();
 
-  constructor(model: editor.ITextModel, { read, keepPlaces, onGone, onBack }: Listeners) {
+  constructor(model: editor.ITextModel, { read, keepPlaces, onGone, onBack, onStale }: Listeners) {
     this.#model = model;
     this.#ground = followStep(model, { before: Number.NaN, after: model.getAlternativeVersionId() });
     const undo = model.undo.bind(model);
@@ -67,8 +69,9 @@ export class OthersSteps {
       for (const { kind, changes } of ending)
         if (kind === "refuses") this.#refuse(changes, false);
         else if (this.#refusedInFile.has(changes)) continue;
-        else if (kind === "replaces") onBack(changes);
-        else onGone(changes, gone);
+        else if (kind !== "replaces") onGone(changes, gone);
+        else if (this.#dropped.delete(changes)) onStale(withoutChanges(changes, read()));
+        else onBack(changes);
       return theirs?.kind === "writes" ? model.undo() : undone;
     };
     const redo = model.redo.bind(model);
@@ -83,13 +86,12 @@ export class OthersSteps {
       }
       const theirs = this.#steps.find(({ before, kind }) => before === version && kind === "writes");
       if (!theirs) return redone;
-      const [from, without] = [read(), model.getValue()];
-      const isDropped = this.#dropped.delete(theirs.changes);
+      const from = read();
       keepPlaces(() => {
         while (model.getAlternativeVersionId() !== theirs.after && model.canRedo()) void redo();
-        if (isDropped) this.#addStep(() => replaceText(model, without), { from: read(), to: from });
       });
-      if (!isDropped) onBack(theirs.changes, { from, to: read() });
+      if (this.#dropped.delete(theirs.changes)) onStale(from);
+      else onBack(theirs.changes, { from, to: read() });
       return redone;
     };
   }
@@ -136,9 +138,9 @@ export class OthersSteps {
 
   /** The file lacks them as well: they don't come back with the user's steps. Answers false for what he has chosen himself. */
   drop(changes: readonly FileChange[]): boolean {
-    const isWritten = this.#steps.some((step) => step.changes === changes && step.kind === "writes");
-    if (isWritten) this.#dropped.add(changes);
-    return isWritten;
+    const isChosen = this.#steps.some((step) => step.changes === changes && step.kind === "chosen");
+    if (!isChosen) this.#dropped.add(changes);
+    return !isChosen;
   }
 
   readonly #mayPass = ({ after }: StepPlace) => after > this.#ground.after && !this.#hasTheirs(after);

@@ -127,6 +127,7 @@ export class TextDocument {
         this.#common.takeIn(changes, back);
         void this.checkDisk();
       },
+      onStale: (without) => void this.#addTheirs(without, without),
     });
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);

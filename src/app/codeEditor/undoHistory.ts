@@ -93,11 +93,25 @@ const beginsAfter = (one: Change, other: Change) =>
 const isAbove = (one: Change, other: Change) => endsBefore(one, other) && !beginsAfter(one, other);
 const isBelow = (one: Change, other: Change) => beginsAfter(one, other) && !endsBefore(one, other);
 
+const linesWithWords = (text: string) => text.split(/\r?\n/).filter((line) => /\w/.test(line));
+
+/** Whether `other` puts back a line that `one` has taken away. It may begin with its end, and so stand beside that. */
+function bringsBack(other: Change, one: Change): boolean {
+  const isBeside =
+    one.newPosition - 2 <= other.oldPosition + other.oldText.length &&
+    other.oldPosition <= one.newPosition + one.newText.length + 2;
+  if (!isBeside || !one.oldText || !other.newText) return false;
+  const taken = linesWithWords(one.oldText);
+  const kept = linesWithWords(one.newText);
+  return linesWithWords(other.newText).some((line) => taken.includes(line) && !kept.includes(line));
+}
+
 /**
  * Where a change of the text after a step would have been before it, or how it is about the same words: `within` them, or
  * `instead` of what the step has deleted.
  */
 export function placeBefore(change: Change, { changes }: StepData): Change | "within" | "instead" {
+  if (changes.some((one) => bringsBack(change, one))) return "instead";
   const met = changes.filter((one) => !isAbove(one, change) && !isBelow(one, change));
   if (met.length > 0) return met.some(({ newText }) => newText === "") ? "instead" : "within";
   const shift = growth(changes.filter((one) => isAbove(one, change)));
@@ -110,7 +124,8 @@ export function swap(earlier: StepData, later: StepData): boolean {
   if (!isChange(earlier)) Object.assign(earlier, { beforeVersionId: end, afterVersionId: end });
   if (!isChange(later)) Object.assign(later, { beforeVersionId: start, afterVersionId: start });
   if (!isChange(earlier) || !isChange(later)) return true;
-  const isApart = (one: Change) => later.changes.every((other) => isAbove(one, other) || isBelow(one, other));
+  const isApart = (one: Change) =>
+    later.changes.every((other) => (isAbove(one, other) || isBelow(one, other)) && !bringsBack(other, one));
   if (!earlier.changes.every(isApart)) return false;
 
   const aboveEarlier = earlier.changes.map((one) => later.changes.filter((other) => isBelow(one, other)));

@@ -52,8 +52,8 @@ export class CommonText {
     this.#earlier.delete(changes);
   }
 
-  forget(changes: readonly FileChange[]): void {
-    this.#earlier.delete(changes);
+  forgetLeftOut(): void {
+    this.#earlier.clear();
   }
 
   /** What the editor's text lacks and the file has. */

@@ -532,6 +532,28 @@ it("brings back his own word, and not what others have taken back themselves mea
   }
 });
 
+it.each([
+  ["\nimport x", 1, 2],
+  ["import x\n", 2, 1],
+])("has no line twice that others have written meanwhile, too: %j", async (typed, ...place) => {
+  const name = `same ${place}.txt`;
+  writeFileSync(at(name), "a\nb\n");
+  const document = await open(name);
+  type(document, typed, ...place);
+  await document.save();
+  await document.model.undo();
+  await document.save();
+  writeFileSync(at(name), "a\nimport x\nb\n");
+  await document.checkDisk();
+  for (const direction of ["redo", "undo", "redo"] as const) {
+    await document.model[direction]();
+    await document.save();
+    await document.checkDisk();
+    const text = "a\nimport x\nb\n";
+    expect([document.text, read(name), document.state.onDisk]).toEqual([text, text, "as-known"]);
+  }
+});
+
 it("joins the user's changes with those of others, and refuses where they meet", async () => {
   const lines = (...texts: string[]) => `${texts.join("\r\n")}\r\n`;
   writeFileSync(at("joined.txt"), lines("1", "2", "3", "4", "5"));

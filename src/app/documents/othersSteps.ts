@@ -136,10 +136,13 @@ export class OthersSteps {
     return place;
   }
 
-  /** The file lacks them as well: they don't come back with the user's steps. Answers false for what he has chosen himself. */
-  drop(changes: readonly FileChange[]): boolean {
-    const isChosen = this.#steps.some((step) => step.changes === changes && step.kind === "chosen");
-    if (!isChosen) this.#dropped.add(changes);
+  /**
+   * The file lacks all of these as well: they don't come back with the user's steps. Answers false where he has chosen some of
+   * them himself, as then the file may only lack others that had changed the same.
+   */
+  drop(all: (readonly FileChange[])[]): boolean {
+    const isChosen = this.#steps.some((step) => step.kind === "chosen" && all.includes(step.changes));
+    if (!isChosen) for (const changes of all) this.#dropped.add(changes);
     return !isChosen;
   }
 

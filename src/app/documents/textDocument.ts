@@ -263,7 +263,7 @@ export class TextDocument {
     if (disk === this.#written) this.#common.set(disk);
     if (disk !== this.#common.text) return false;
     // The file lacks as well what the user had only gone back past.
-    for (const changes of this.#common.leftOut) if (this.#others.drop(changes)) this.#common.forget(changes);
+    if (this.#others.drop(this.#common.leftOut)) this.#common.forgetLeftOut();
     return true;
   }
 

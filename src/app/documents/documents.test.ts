@@ -339,35 +339,31 @@ it("takes theirs when the user goes back to what was there before both", async (
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
-it("brings back what the user has taken back, also where others have written meanwhile", async () => {
-  writeFileSync(at("asked.txt"), "one\n\nten\n");
-  const document = await open("asked.txt");
+it("goes past a step whose words others have changed, and leaves these as they are", async () => {
+  writeFileSync(at("changed.txt"), "one\ntwo\n\nten\n");
+  const document = await open("changed.txt");
   const { model } = document;
-  type(document, "own ", 1, 2);
-  const theirs = "uno\n\nten\n";
-  writeFileSync(at("asked.txt"), theirs);
-  await document.checkDisk();
-  type(document, "more ", 3);
-  const own = document.text;
-  const seen = () => [document.text, read("asked.txt"), document.state.onDisk];
-  expect(seen()).toEqual([own, theirs, "changed"]);
-  for (let round = 0; round < 2; round++) {
-    for (let step = 0; step < 2; step++) await model.undo();
-    await expect.poll(seen).toEqual([theirs, theirs, "as-known"]);
-    for (let step = 0; step < 2; step++) await model.redo();
-    await document.save();
-    expect(seen()).toEqual([own, theirs, "changed"]);
-  }
-
-  await document.reload();
-  await model.undo();
-  expect(document.text).toBe(own);
-  await model.redo();
-  await expect.poll(() => document.state).toMatchObject({ onDisk: "as-known", dirty: false });
-  writeFileSync(at("asked.txt"), "one\n\nten\n");
-  type(document, "below ", 3);
+  type(document, "first ", 4);
+  type(document, " own words", 2, 4);
   await document.save();
-  expect(read("asked.txt")).toBe("one\n\nbelow ten\n");
+  const theirs = "one\ntwo, own and other words\n\nfirst ten\n";
+  writeFileSync(at("changed.txt"), theirs);
+  await document.checkDisk();
+  const go = async (direction: "undo" | "redo") => {
+    await model[direction]();
+    await document.save();
+    expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
+    return [document.text, read("changed.txt")];
+  };
+  const without = theirs.replace("first ", "");
+  expect(await go("undo")).toEqual([theirs, theirs]);
+  expect(await go("undo")).toEqual([without, without]);
+  expect(await go("redo")).toEqual([theirs, theirs]);
+  expect(await go("redo")).toEqual([theirs, theirs]);
+  // They may put the words back.
+  writeFileSync(at("changed.txt"), "one\ntwo own words\n\nfirst ten\n");
+  await document.checkDisk();
+  expect(await go("undo")).toEqual(Array(2).fill("one\ntwo\n\nfirst ten\n"));
 });
 
 it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
@@ -505,33 +501,6 @@ it("types on in his own line after others have taken it away and brought it back
   widget.dispose();
 });
 
-it("brings back his own word, and not what others have taken back themselves meanwhile", async () => {
-  const [before, own] = ["delta\nepsilon\n", "delta\nepsilon two\n"];
-  for (const isQuick of [true, false]) {
-    const name = `back ${isQuick}.txt`;
-    writeFileSync(at(name), before);
-    const document = await open(name);
-    const { model } = document;
-    type(document, " two", 2, 8);
-    await document.save();
-    writeFileSync(at(name), "delta\nEPS\n");
-    await document.checkDisk();
-    if (isQuick) writeFileSync(at(name), own);
-    await model.undo();
-    if (!isQuick) writeFileSync(at(name), own);
-    await document.save();
-    expect([document.text, read(name)]).toEqual([before, before]);
-    for (let round = 0; round < 2; round++) {
-      await model.redo();
-      await document.save();
-      expect([document.text, read(name), document.state.onDisk]).toEqual([own, own, "as-known"]);
-      await model.undo();
-      await document.save();
-      expect([document.text, read(name)]).toEqual([before, before]);
-    }
-  }
-});
-
 it.each([
   ["\nimport x", 1, 2],
   ["import x\n", 2, 1],
@@ -664,36 +633,6 @@ it("takes back what the user has done, and nothing that others have written, unl
   await document.checkDisk();
   await model.undo();
   expect([document.text, document.state.dirty]).toEqual([read("steps.txt"), false]);
-
-  // What they have made of the user's own words goes and comes with these.
-  const { text: start } = document;
-  for (const theirs of ["our line\n", "", "\nelsewhere "]) {
-    // Whoever takes back what they have deleted is of one mind with them.
-    const isAsked = theirs !== "";
-    type(document, "own line\n", 3);
-    await document.save();
-    const [above = "", below = ""] = read("steps.txt").split("own line\n");
-    writeFileSync(at("steps.txt"), `${above}${theirs}${below.replace("10", "ten")}`);
-    await document.checkDisk();
-    type(document, "more\n", 7);
-    await document.save();
-    const end = document.text;
-    for (let step = 0; step < 2; step++) {
-      await model.undo();
-      await document.save();
-    }
-    const disk = end.replace("more\n", "");
-    const back = start.replace("10", "ten");
-    expect([document.text, read("steps.txt")]).toEqual([isAsked ? back : disk, disk]);
-    expect(document.state.onDisk).toBe(isAsked ? "changed" : "as-known");
-    for (let step = 0; step < 2; step++) {
-      await model.redo();
-      await document.save();
-    }
-    expect([document.text, read("steps.txt"), document.state.onDisk]).toEqual([end, end, "as-known"]);
-    writeFileSync(at("steps.txt"), start);
-    await document.checkDisk();
-  }
 
   const wordsOf = (text: string, whose: string): string[] =>
     text.match(new RegExp(`${whose} \\d+`, "g")) ?? [];

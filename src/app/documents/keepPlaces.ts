@@ -1,12 +1,12 @@
 import type { editor, IPosition, ISelection } from "monaco-editor";
+import { KeptPlaces } from "../../lib/keptParts.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { editsBetween, placeAfter } from "./textEdits.ts";
 
 /**
  * Where the user types and looks, told by the text in which he went there: lines that others take away and bring back, as git
  * does with a stash, find him where he was.
  */
-interface Places {
+export interface Places {
   text: string;
   /** Where each selection begins, and where its caret is. */
   selections: [start: number, caret: number][];
@@ -47,7 +47,7 @@ function lineInSight(widget: editor.ICodeEditor): number | undefined {
   return widget.getScrollTop() > 0 ? visible[0]?.startLineNumber : undefined;
 }
 
-function placesIn(widget: editor.ICodeEditor, model: editor.ITextModel): Places {
+export function placesIn(widget: editor.ICodeEditor, model: editor.ITextModel): Places {
   const view = viewOf(widget, model);
   const last = left.get(widget);
   if (last?.model === model && last.view === JSON.stringify(view)) return last.places;
@@ -65,10 +65,11 @@ function placesIn(widget: editor.ICodeEditor, model: editor.ITextModel): Places 
   };
 }
 
-function goTo(widget: editor.ICodeEditor, model: editor.ITextModel, places: Places): void {
+/** Where they are in the text by now. */
+export function goToPlaces(widget: editor.ICodeEditor, model: editor.ITextModel, places: Places): void {
   const { text, selections, lineInSight } = places;
-  const edits = editsBetween(text, model.getValue());
-  const positionOf = (offset: number): IPosition => model.getPositionAt(placeAfter(edits, offset, text));
+  const kept = new KeptPlaces(text, model.getValue());
+  const positionOf = (offset: number): IPosition => model.getPositionAt(kept.placeOf(offset));
   if (selections.length > 0)
     widget.setSelections(
       selections.map((places) => {
@@ -87,20 +88,19 @@ function goTo(widget: editor.ICodeEditor, model: editor.ITextModel, places: Plac
 }
 
 /** The user's carets, and the lines that he looks at, stay in their place while `write` changes the text around them. */
-export function keepPlaces<T>(
+export function keepPlaces(
   { getEditors }: CodeEditor["editor"],
   model: editor.ITextModel,
-  write: () => T,
-): T {
+  write: () => void,
+): void {
   const version = model.getVersionId();
   const views = getEditors()
     .filter((widget) => widget.getModel() === model)
     .map((widget) => ({ widget, places: placesIn(widget, model) }));
-  const written = write();
-  if (model.getVersionId() === version) return written;
+  write();
+  if (model.getVersionId() === version) return;
   for (const { widget, places } of views) {
-    goTo(widget, model, places);
+    goToPlaces(widget, model, places);
     left.set(widget, { model, view: JSON.stringify(viewOf(widget, model)), places });
   }
-  return written;
 }

@@ -17,13 +17,13 @@ import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { followStep, type StepPlace } from "../codeEditor/undoOrder.ts";
-import { CommonText } from "./commonText.ts";
+import { lastStep, type Step } from "../codeEditor/undoHistory.ts";
+import { showToast } from "../notices/notices.ts";
 import { keepPlaces } from "./keepPlaces.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
-import { OthersSteps } from "./othersSteps.ts";
 import { replaceText } from "./textEdits.ts";
+import { TextHistory } from "./textHistory.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export type { FilePlace };
@@ -58,8 +58,18 @@ const KEEP = { pauseMs: 300, longestMs: 1000 };
 const MAX_QUICKLY_KEPT = 100_000;
 const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 
-/** No step leads to this version. */
-const NOWHERE = Number.NaN;
+/** The user has taken the text of the file in place of his own. */
+interface Choice {
+  /** From which both came until then, and did last. */
+  common: { before: string; last: string };
+  /** His own text stands there again. */
+  isRefused: boolean;
+  /** The file still holds what he took. */
+  isInFile: boolean;
+}
+
+/** No text has this version. */
+const NONE = Number.NaN;
 
 export class TextDocument {
   /** In the folder from which it was last opened. */
@@ -70,12 +80,16 @@ export class TextDocument {
   readonly #codeEditor: CodeEditor["editor"];
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
-  readonly #common: CommonText;
+  /** From which both the text of the file and this one come: what differs from it, somebody has changed since. */
+  #common: string;
+  /** By the steps with which he made them. */
+  readonly #choices = new WeakMap<Step, Choice>();
+  readonly #refusals = new WeakMap<Step, Choice>();
+  #refused: Choice[] = [];
   /** On its way into the file; without an answer it may have come there or not. */
   #written: string | undefined;
-  /** After this step of the text, the file holds it as it is. */
-  readonly #savedStep = { before: NOWHERE, after: NOWHERE };
-  readonly #others: OthersSteps;
+  #savedVersion: number;
+  readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
   readonly #holds = new Set<Promise<void>>();
@@ -111,25 +125,17 @@ export class TextDocument {
     this.place = place;
     this.#codeEditor = codeEditor;
     this.model = model;
-    this.#common = new CommonText(disk ?? "");
-    this.#lineEnds = new LineEnds(model, this.#common.text);
-    this.#savedStep.after = model.getAlternativeVersionId();
-    followStep(model, this.#savedStep);
+    this.#common = disk ?? "";
+    this.#lineEnds = new LineEnds(model, this.#common);
+    this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(disk);
-    this.#others = new OthersSteps(model, {
-      read: () => this.text,
-      keepPlaces: (write) => keepPlaces(codeEditor, model, write),
-      onGone: (changes, gone) => {
-        this.#common.leaveOut(changes, this.text, gone);
-        this.#written = undefined;
-      },
-      onBack: (changes, back) => {
-        this.#common.takeIn(changes, back);
-        void this.checkDisk();
-      },
-      onStale: (without) => void this.#addTheirs(without, without),
+    this.history = new TextHistory(model, () =>
+      showToast("Others have changed the same words since, so this step is left out."),
+    );
+    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
+      if (isUndoing || isRedoing) this.#stepGone(isUndoing);
+      this.#textChanged(isUndoing || isRedoing);
     });
-    model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
   }
@@ -203,7 +209,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      this.#take(disk ?? this.#common.text, { isChosen: true });
+      this.#take(disk ?? this.#common, { isChosen: true });
       if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
@@ -214,7 +220,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = joinTexts(this.#common.text, content, this.text);
+      const text = joinTexts(this.#common, content, this.text);
       if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
       this.#takeBeside(content, text);
@@ -229,7 +235,7 @@ export class TextDocument {
 
   /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
   leaveFile(next: FilePlace | null): void {
-    const unsaved = this.state.dirty && { text: this.text, saved: this.#common.text, written: this.#written };
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#common, written: this.#written };
     forgetUnsavedText(this.place);
     if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
     this.#end();
@@ -260,11 +266,8 @@ export class TextDocument {
 
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
-    if (disk === this.#written) this.#common.set(disk);
-    if (disk !== this.#common.text) return false;
-    // The file lacks as well what the user had only gone back past.
-    if (this.#others.drop(this.#common.leftOut)) this.#common.forgetLeftOut();
-    return true;
+    if (disk === this.#written) this.#common = disk;
+    return disk === this.#common;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -280,13 +283,33 @@ export class TextDocument {
     this.#lineEnds.take(unsaved.text);
     this.#written = unsaved.written;
     const isKnown = disk !== null && [unsaved.saved, unsaved.written].includes(disk);
-    this.#common.set(isKnown ? disk : unsaved.saved);
+    this.#common = isKnown ? disk : unsaved.saved;
+    this.#savedVersion = NONE;
     const onDisk = disk === null ? "deleted" : isKnown ? "as-known" : "changed";
     this.state = { ...this.state, dirty: true, onDisk };
   }
 
-  #textChanged(): void {
-    const dirty = this.model.getAlternativeVersionId() !== this.#savedStep.after;
+  /** After a step was taken back or done again. */
+  #stepGone(isUndoing: boolean): void {
+    const step = lastStep(this.model, isUndoing ? "redo" : "undo");
+    const refusal = step && this.#refusals.get(step);
+    if (refusal) refusal.isRefused = !isUndoing;
+    const choice = step && this.#choices.get(step);
+    if (!choice?.isInFile) return;
+    const { common } = choice;
+    if (isUndoing) {
+      common.last = this.#common;
+      this.#common = common.before;
+    } else if (this.#common === common.before) this.#common = common.last;
+    this.#written = undefined;
+    void this.checkDisk();
+  }
+
+  #textChanged(hasGoneBack: boolean): void {
+    // What is on its way into the file has to be saved over again.
+    if (hasGoneBack && this.text === this.#common && this.#written === undefined)
+      this.#savedVersion = this.model.getAlternativeVersionId();
+    const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
     const isFirst = dirty && !this.state.dirty;
     if (dirty !== this.state.dirty) this.#update({ dirty });
     clearTimeout(this.#keepTimer);
@@ -324,7 +347,7 @@ export class TextDocument {
     const isKept = keepUnsavedText({
       ...this.place,
       text: this.text,
-      saved: this.#common.text,
+      saved: this.#common,
       written: this.#written,
     });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
@@ -332,9 +355,10 @@ export class TextDocument {
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
-    this.#common.set(text);
+    this.#common = text;
     this.#written = undefined;
-    this.#savedStep.after = version;
+    this.#savedVersion = version;
+    for (const choice of this.#refused) choice.isInFile = !choice.isRefused;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
@@ -344,23 +368,22 @@ export class TextDocument {
     this.#write(text, (next) => replaceText(this.model, next));
   }
 
-  #write<T>(text: string, write: (next: string) => T): T {
+  #write(text: string, write: (next: string) => void): void {
     const next = withLineFeeds(text).replaceAll("\n", this.model.getEOL());
-    const written = keepPlaces(this.#codeEditor, this.model, () => write(next));
+    keepPlaces(this.#codeEditor, this.model, () => write(next));
     this.#lineEnds.take(text);
-    return written;
-  }
-
-  /** Answers the steps that it makes. */
-  #addTheirs(text: string, disk: string): StepPlace[] {
-    const change = { from: this.#common.text, to: disk };
-    return this.#write(text, (next) => this.#others.add(next, change));
   }
 
   #take(text: string, { isChosen = false } = {}): void {
-    const change = { from: this.#common.text, to: text };
-    if (isChosen) this.#others.addChosen(() => this.#setText(text), change);
-    else this.#addTheirs(text, text);
+    if (isChosen) {
+      const common = { before: this.#common, last: text };
+      const choice = { common, isRefused: false, isInFile: true };
+      const step = this.history.choose(
+        () => this.#setText(text),
+        () => choice.isInFile,
+      );
+      if (step) this.#choices.set(step, choice);
+    } else this.#write(text, (next) => this.history.write(next));
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -369,41 +392,34 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#common.text, disk, this.text);
+    const text = joinApart(this.#common, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
 
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
-    const saved = this.#savedStep;
-    const places = this.#addTheirs(text, disk);
-    if (places.length === 0) saved.after = NOWHERE;
-    for (const theirs of places)
-      if (theirs.before === saved.after) saved.after = theirs.after;
-      // Between the user's unsaved steps, the text never was what the file holds.
-      else if (theirs.before > saved.after) saved.after = NOWHERE;
-    this.#common.set(disk);
+    this.#write(text, (next) => this.history.write(next));
+    this.#common = disk;
     this.#written = undefined;
     this.#update({ dirty: true, onDisk: "as-known" });
   }
 
-  /** Answers false where the file holds nothing of others that could be had back. */
+  /** The user can go back to them. Answers false where the file holds nothing of others. */
   async #refuseTheirs(): Promise<boolean> {
     const { path, root } = this.place;
     const theirs = await readFileIfExists(path, root).catch(() => null);
     if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
     const own = this.text;
     if (withLineFeeds(theirs) === withLineFeeds(own)) return false;
-    const change = { from: this.#common.text, to: theirs };
-    this.#others.addRefused(
-      () => this.#setText(theirs),
-      change,
-      () => {
-        this.#markSaved(theirs);
-        this.#setText(own);
-      },
-    );
+    this.#take(theirs, { isChosen: true });
+    const taken = lastStep(this.model, "undo");
+    const step = this.history.choose(() => this.#setText(own));
+    const choice = taken && this.#choices.get(taken);
+    if (!step || !choice) return true;
+    choice.isRefused = true;
+    this.#refusals.set(step, choice);
+    this.#refused.push(choice);
     return true;
   }
 
@@ -427,27 +443,22 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
-      const leftOut = this.#common.leftOut;
-      const saved = this.#others.startSaving();
-      const savedVersion = this.#savedStep.after;
+      const common = this.#common;
       // Until then, whoever goes back to what was saved before has something to save again.
-      this.#savedStep.after = NOWHERE;
-      if (overwrite) await writeFile(path, text, root, this.#common.text);
+      this.#savedVersion = NONE;
+      if (overwrite) await writeFile(path, text, root, common);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
-        this.#savedStep.after = savedVersion;
-        const dirty = this.model.getAlternativeVersionId() !== savedVersion;
+        const dirty = this.text !== this.#common;
         // Somebody else was quicker.
         if (dirty) return await this.#save(false);
         forgetUnsavedText(this.place);
+        this.#savedVersion = this.model.getAlternativeVersionId();
         this.#update({ dirty, error: null, onDisk: "changed" });
         return;
       }
-      // The user may have gone back meanwhile to what was there before others wrote.
-      const news = this.#common.leftOut.filter((changes) => !leftOut.includes(changes));
-      saved();
-      if (!this.#isDisposed) this.#markSaved(text, version);
-      for (const changes of news) this.#common.leaveOut(changes, this.text);
+      // Or the user has gone back meanwhile to what he had before he took the text of the file.
+      if (!this.#isDisposed && this.#common === common) this.#markSaved(text, version);
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });

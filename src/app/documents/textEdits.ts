@@ -1,12 +1,6 @@
 import type { editor } from "monaco-editor";
+import type { TextEdit } from "../../lib/fitEdits.ts";
 import { hunksBetween } from "../../lib/lineHunks.ts";
-
-/** `text` in place of `old`, which begins at `offset`. */
-export interface TextEdit {
-  offset: number;
-  old: string;
-  text: string;
-}
 
 /** With the ends of the lines. */
 const linesOf = (text: string) => text.split(/(?<=\n)/);
@@ -42,31 +36,11 @@ function trimmed({ offset, old, text }: TextEdit): TextEdit {
   };
 }
 
-/** The same change of whole lines, told from the end of the line above: "a line, and its end" is "an end, and a line". */
-export function fromLineAbove({ offset, old, text }: TextEdit, all: string, end: string): TextEdit | null {
-  const whole = old || text;
-  if ((old && text) || !whole.endsWith(end) || !all.endsWith(end, offset)) return null;
-  const turn = (lines: string) => lines && end + lines.slice(0, -end.length);
-  return { offset: offset - end.length, old: turn(old), text: turn(text) };
-}
-
-/** Where a place in a text is after the edits: next to the letter before it, or with its line where it begins one. */
-export function placeAfter(edits: readonly TextEdit[], place: number, before: string): number {
-  const isInLine = place > 0 && before[place - 1] !== "\n";
-  let growth = 0;
-  for (const { offset, old, text } of edits) {
-    const end = offset + old.length;
-    if (place < offset || (place === offset && (old || isInLine))) break;
-    if (place < end) return offset + growth + Math.min(place - offset, text.length);
-    growth += text.length - old.length;
-  }
-  return place + growth;
-}
-
-/** In one step, which can be taken back. */
-export function applyEdits(model: editor.ITextModel, edits: readonly TextEdit[]): void {
-  if (edits.length === 0) return;
-  const operations = edits.map(({ offset, old, text }) => {
+export const operationsFor = (
+  model: editor.ITextModel,
+  edits: readonly TextEdit[],
+): editor.IIdentifiedSingleEditOperation[] =>
+  edits.map(({ offset, old, text }) => {
     const [from, to] = [model.getPositionAt(offset), model.getPositionAt(offset + old.length)];
     const range = {
       startLineNumber: from.lineNumber,
@@ -76,10 +50,12 @@ export function applyEdits(model: editor.ITextModel, edits: readonly TextEdit[])
     };
     return { range, text };
   });
+
+/** In one step, which can be taken back. */
+export function replaceText(model: editor.ITextModel, next: string): void {
+  const edits = editsBetween(model.getValue(), next);
+  if (edits.length === 0) return;
   model.pushStackElement();
-  model.pushEditOperations([], operations, () => null);
+  model.pushEditOperations([], operationsFor(model, edits), () => null);
   model.pushStackElement();
 }
-
-export const replaceText = (model: editor.ITextModel, next: string): void =>
-  applyEdits(model, editsBetween(model.getValue(), next));

@@ -17,7 +17,7 @@ import { dropEarlyKeys, enterText } from "./earlyKeys.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import { isStillWanted, type LineReveal } from "./lineReveal.ts";
-import { keepViewState, viewStateOf } from "./viewStates.ts";
+import { keepView, restoreView } from "./viewStates.ts";
 import { attachVimKeys } from "./vimKeys.ts";
 
 interface CodeViewProps {
@@ -105,8 +105,8 @@ export function CodeView(props: CodeViewProps) {
     if (!widget) return;
     const { model, place } = document;
     widget.setModel(model);
-    widget.restoreViewState(viewStateOf(place));
-    const keep = () => keepViewState(place, widget.saveViewState());
+    restoreView(place, widget);
+    const keep = () => keepView(place, widget);
     window.addEventListener("pagehide", keep);
     return () => {
       window.removeEventListener("pagehide", keep);

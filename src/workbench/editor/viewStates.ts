@@ -1,5 +1,6 @@
 /** Where the user was in each file, for when its text comes anew: after a reload, or the next day. */
 import type { editor } from "monaco-editor";
+import { goToPlaces, type Places, placesIn } from "../../app/documents/keepPlaces.ts";
 import type { FilePlace } from "../../app/documents/textDocument.ts";
 import { isRecord } from "../../lib/isRecord.ts";
 import { joinPath } from "../../lib/paths.ts";
@@ -20,13 +21,24 @@ const states = createLocalStore<readonly Kept[]>({
 
 const addressOf = ({ root, path }: FilePlace) => joinPath(root, path);
 
-export const viewStateOf = (place: FilePlace): editor.ICodeEditorViewState | null =>
-  states.get().find(([address]) => address === addressOf(place))?.[1] ?? null;
+/** While the window lives, the places in the text are known as well: others may write while it isn't shown. */
+const places = new Map<string, Places>();
+const MAX_TEXTS = 30;
 
-export function keepViewState(place: FilePlace, state: editor.ICodeEditorViewState | null): void {
-  if (!state) return;
-  const address = addressOf(place);
+export function keepView(place: FilePlace, widget: editor.IStandaloneCodeEditor): void {
+  const [address, state, model] = [addressOf(place), widget.saveViewState(), widget.getModel()];
+  if (!state || !model) return;
   states.set((all) =>
     [[address, state] as const, ...all.filter(([other]) => other !== address)].slice(0, MAX_KEPT),
   );
+  places.delete(address);
+  places.set(address, placesIn(widget, model));
+  for (const oldest of places.keys()) if (places.size > MAX_TEXTS) places.delete(oldest);
+}
+
+export function restoreView(place: FilePlace, widget: editor.IStandaloneCodeEditor): void {
+  const address = addressOf(place);
+  widget.restoreViewState(states.get().find(([other]) => other === address)?.[1] ?? null);
+  const [known, model] = [places.get(address), widget.getModel()];
+  if (known && model && known.text !== model.getValue()) goToPlaces(widget, model, known);
 }

@@ -1,5 +1,5 @@
 /** A change to several texts at once: whoever takes it back in one, or does it again, does so in all or in none. */
-import { followStep, isNextStep, putAfterSteps, type StepPlace } from "../../app/codeEditor/undoOrder.ts";
+import { lastStep, type Step, type Way } from "../../app/codeEditor/undoHistory.ts";
 import { settleDocuments } from "../../app/documents/documents.ts";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 
@@ -7,17 +7,20 @@ export interface TextChange {
   document: TextDocument;
   apply(): void;
 }
-interface Step extends StepPlace {
-  document: TextDocument;
-}
-type Side = "before" | "after";
-export type Way = "undo" | "redo";
+export type { Way };
 
-const WAY_TO = { before: "undo", after: "redo" } as const;
-const otherThan = (side: Side): Side => (side === "before" ? "after" : "before");
-const isAt = ({ document: { model }, ...versions }: Step, side: Side) =>
-  !model.isDisposed() && model.getAlternativeVersionId() === versions[side];
-const documentsOf = (steps: readonly Step[]) => steps.map(({ document }) => document);
+interface Part {
+  document: TextDocument;
+  step: Step | undefined;
+}
+
+const otherWay = (way: Way): Way => (way === "undo" ? "redo" : "undo");
+/** Whether this would go next that way. */
+const isNext = ({ document: { model }, step }: Part, way: Way) =>
+  !model.isDisposed() && step !== undefined && lastStep(model, way) === step;
+const canGo = ({ document: { history, model }, step }: Part, way: Way) =>
+  !model.isDisposed() && step !== undefined && history.makeNext(step, way);
+const documentsOf = (parts: readonly Part[]) => parts.map(({ document }) => document);
 
 /** For a text that has just gone back, where somebody else has written to its file meanwhile. */
 async function keepTheirs(document: TextDocument): Promise<void> {
@@ -34,87 +37,68 @@ export async function changeTogether(
   changes: readonly TextChange[],
   mayGoAlone: (way: Way, own: TextDocument, others: TextDocument[]) => Promise<boolean>,
 ): Promise<TextDocument[]> {
-  const steps = changes.map(({ document, apply }): Step => {
+  const parts = changes.map(({ document, apply }): Part => {
     const { model } = document;
     model.pushStackElement();
-    const before = model.getAlternativeVersionId();
     apply();
     model.pushStackElement();
-    return followStep(model, { document, before, after: model.getAlternativeVersionId() });
+    return { document, step: lastStep(model, "undo") };
   });
   let isGoing = false;
-  /** Where all are on their way to, until they are saved there. */
-  let heading: Side | null = null;
+  /** Which way all are going, until they are saved there. */
+  let heading: Way | null = null;
   let isOver = false;
 
-  const go = (going: readonly Step[], side: Side) => {
+  const go = (going: readonly Part[], way: Way) => {
     isGoing = true;
-    for (const step of going) {
-      const { model } = step.document;
-      const [way, isPossible] =
-        side === "before" ? (["undo", "canUndo"] as const) : (["redo", "canRedo"] as const);
-      // Some steps only move the cursor.
-      do void model[way]();
-      while (isAt(step, otherThan(side)) && model[isPossible]());
-    }
+    for (const { document } of going) void document.model[way]();
     isGoing = false;
   };
-  const saveAll = () => Promise.all(steps.map(({ document }) => document.save()));
-  /** Or goes back with all, and answers those that can't be written. */
-  const saveAt = async (side: Side): Promise<TextDocument[]> => {
+  const saveAll = () => Promise.all(parts.map(({ document }) => document.save()));
+  /** Once all have gone this way. Or goes back with all, and answers those that can't be written. */
+  const saveAfter = async (way: Way): Promise<TextDocument[]> => {
     await saveAll();
-    const there = steps.filter((step) => isAt(step, side));
-    const unsaved = there.filter(({ document }) => document.state.dirty);
+    const gone = parts.filter((part) => isNext(part, otherWay(way)));
+    const unsaved = gone.filter(({ document }) => document.state.dirty);
     if (unsaved.length > 0) {
-      go(there, otherThan(side));
+      go(gone, otherWay(way));
       await saveAll();
-      await Promise.all(there.map(({ document }) => keepTheirs(document)));
+      await Promise.all(gone.map(({ document }) => keepTheirs(document)));
     }
     return documentsOf(unsaved);
   };
-  const goTogether = async (side: Side): Promise<TextDocument[]> => {
-    await settleDocuments(documentsOf(steps));
-    const canGo = (step: Step) => {
-      const { model } = step.document;
-      if (side === "after") return isAt(step, "before") && isNextStep(model, step);
-      return isAt(step, "after") || putAfterSteps(model, step);
-    };
-    const changed = steps.filter((step) => step.document.state.onDisk !== "as-known" || !canGo(step));
+  const goTogether = async (way: Way): Promise<TextDocument[]> => {
+    await settleDocuments(documentsOf(parts));
+    const changed = parts.filter((part) => part.document.state.onDisk !== "as-known" || !canGo(part, way));
     if (changed.length > 0) return documentsOf(changed);
-    go(steps, side);
-    return saveAt(side);
+    go(parts, way);
+    return saveAfter(way);
   };
-  const follow = async (own: Step, side: Side) => {
+  const follow = async (own: Part, way: Way) => {
     // None goes before it is known that all can. The code editor first has to end what it is doing.
     await Promise.resolve();
-    go([own], otherThan(side));
+    go([own], otherWay(way));
     // The same key once more. The other one turns all round, also while they are being saved.
-    if (heading === side) return;
-    heading = side;
-    const others = await goTogether(side);
-    if (others.length > 0 && (await mayGoAlone(WAY_TO[side], own.document, others))) {
+    if (heading === way) return;
+    heading = way;
+    const others = await goTogether(way);
+    if (others.length > 0 && (await mayGoAlone(way, own.document, others))) {
       // The question may have stood open for long.
       await own.document.checkDisk();
-      if (isAt(own, otherThan(side))) {
+      if (canGo(own, way)) {
         isOver = true;
-        go([own], side);
+        go([own], way);
         await own.document.save();
-      } else void mayGoAlone(WAY_TO[side], own.document, [own.document]);
+      } else void mayGoAlone(way, own.document, [own.document]);
     }
-    if (heading === side) heading = null;
+    if (heading === way) heading = null;
   };
 
-  for (const step of steps) {
-    const { model } = step.document;
-    let last = step.after;
-    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      const from = last;
-      last = model.getAlternativeVersionId();
+  for (const part of parts)
+    part.document.model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       if (isGoing || isOver) return;
-      // A later change that is taken back leads to the same text as this one.
-      if (isUndoing && from === step.after && last === step.before) void follow(step, "before");
-      else if (isRedoing && from === step.before && last === step.after) void follow(step, "after");
+      if (isUndoing && isNext(part, "redo")) void follow(part, "undo");
+      else if (isRedoing && isNext(part, "undo")) void follow(part, "redo");
     });
-  }
-  return saveAt("after");
+  return saveAfter("redo");
 }

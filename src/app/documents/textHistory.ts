@@ -1,0 +1,196 @@
+import type { editor, ISelection } from "monaco-editor";
+import { applyTo, fitEdits, type TextEdit } from "../../lib/fitEdits.ts";
+import {
+  type Change,
+  keepNextSteps,
+  lastStep,
+  moveToEnd,
+  readStep,
+  type Step,
+  type StepData,
+  stepsOf,
+  type Way,
+  writeStep,
+} from "../codeEditor/undoHistory.ts";
+import { editsBetween, operationsFor } from "./textEdits.ts";
+
+const editsOf = ({ changes }: StepData, way: Way): TextEdit[] =>
+  changes.map(({ oldPosition, oldText, newPosition, newText }) =>
+    way === "undo"
+      ? { offset: newPosition, old: newText, text: oldText }
+      : { offset: oldPosition, old: oldText, text: newText },
+  );
+
+function caretAt(text: string, offset: number): ISelection[] {
+  const lines = text.slice(0, offset).split("\n");
+  const [line, column] = [lines.length, (lines.at(-1) ?? "").length + 1];
+  return [
+    {
+      selectionStartLineNumber: line,
+      selectionStartColumn: column,
+      positionLineNumber: line,
+      positionColumn: column,
+    },
+  ];
+}
+
+/**
+ * The user's steps in a text into which others write as well. What they write is no step: it stays, whichever way he goes. So a
+ * step may meet another text than the one that it was made for. Then it does there what it did, if its words still stand there.
+ */
+export class TextHistory {
+  readonly #model: editor.ITextModel;
+  readonly #onChanged: () => void;
+  /** The texts for which steps were made, where others have written since: by the way that the step goes from there. */
+  readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
+  /** With which the user has put another text in place of his. */
+  readonly #chosen = new WeakMap<Step, () => boolean>();
+  /** Steps that had nothing to do on the way, as they were before. */
+  readonly #idle = new WeakMap<Step, { way: Way; data: unknown; text: string }>();
+
+  /** `onChanged`: a step couldn't be gone, as others have changed its words. */
+  constructor(model: editor.ITextModel, onChanged: () => void) {
+    this.#model = model;
+    this.#onChanged = onChanged;
+    // Whatever takes a step back comes here: keys, menus, and changes that concern several files.
+    for (const way of ["undo", "redo"] as const) {
+      const go = model[way].bind(model);
+      model[way] = () => this.#go(way, go);
+    }
+    const reopen = model.popStackElement.bind(model);
+    model.popStackElement = () => {
+      const step = lastStep(model, "undo");
+      if (!step || !this.#texts.undo.has(step)) reopen();
+    };
+  }
+
+  /** Others have made this of the text. */
+  write(text: string): void {
+    const model = this.#model;
+    const before = model.getValue();
+    const edits = editsBetween(before, text);
+    if (edits.length === 0) return;
+    model.pushStackElement();
+    for (const way of ["undo", "redo"] as const) this.#note(lastStep(model, way), way, before);
+    model.applyEdits(operationsFor(model, edits));
+  }
+
+  /**
+   * For a change with which the user puts another text in place of his. Answers the step, if it changes anything. `isWhole`:
+   * whether his own text comes back as it was, without what others have written since.
+   */
+  choose(change: () => void, isWhole = () => false): Step | undefined {
+    const model = this.#model;
+    const [version, before] = [model.getVersionId(), model.getValue()];
+    this.#note(lastStep(model, "redo"), "redo", before);
+    keepNextSteps(model, change);
+    const step = model.getVersionId() === version ? undefined : lastStep(model, "undo");
+    if (step) this.#chosen.set(step, isWhole);
+    return step;
+  }
+
+  /** So that the step is the next one that way. Answers false where it can't be gone, as others have changed its words. */
+  makeNext(step: Step, way: Way): boolean {
+    const steps = stepsOf(this.#model, way);
+    const place = steps.indexOf(step);
+    const isLast = step === steps.at(-1);
+    // What was taken back comes again in its order only.
+    if (place < 0 || (way === "redo" && !isLast)) return false;
+    const now = this.#model.getValue();
+    let text = now;
+    let edits: TextEdit[] = [];
+    for (const later of steps.slice(place).reverse()) {
+      text = this.#texts[way].get(later) ?? applyTo(text, edits);
+      const data = readStep(later);
+      if (!data) return false;
+      edits = editsOf(data, way);
+    }
+    if (!fitEdits(edits, text, now)?.length) return false;
+    if (isLast) return true;
+    this.#note(steps[place - 1], way, applyTo(text, edits));
+    this.#note(steps.at(-1), way, now);
+    this.#texts[way].set(step, text);
+    moveToEnd(this.#model, step);
+    return true;
+  }
+
+  #note(step: Step | undefined, way: Way, text: string): void {
+    if (step && !this.#texts[way].has(step)) this.#texts[way].set(step, text);
+  }
+
+  #go<T>(way: Way, go: () => T): T {
+    const step = lastStep(this.#model, way);
+    if (!step) return go();
+    // Some steps only move the cursor.
+    const isEmpty = readStep(step)?.changes.length === 0;
+    const idle = this.#idle.get(step);
+    const isChanged = !this.#fit(step, way);
+    if (!idle && !isChanged && isEmpty) {
+      void go();
+      return this.#go(way, go);
+    }
+    const gone = go();
+    if (idle && idle.way !== way) {
+      step._data = idle.data;
+      this.#texts[idle.way].set(step, idle.text);
+      // The one before it ended in what stands here.
+      this.#note(stepsOf(this.#model, idle.way).at(-2), idle.way, this.#model.getValue());
+      this.#idle.delete(step);
+    }
+    if (isChanged) this.#onChanged();
+    return gone;
+  }
+
+  /** Answers false where others have changed the step's words: then it does nothing. */
+  #fit(step: Step, way: Way): boolean {
+    const text = this.#texts[way].get(step);
+    this.#texts[way].delete(step);
+    const now = this.#model.getValue();
+    const data = text === undefined || text === now ? undefined : readStep(step);
+    if (text === undefined || !data) return true;
+    const edits = editsOf(data, way);
+    // The next one that way was made for what this one would have led to.
+    this.#note(stepsOf(this.#model, way).at(-2), way, applyTo(text, edits));
+    if (edits.length === 0) return true;
+    const fitted = this.#fitted(step, way, edits, text);
+    if (!fitted?.length) this.#idle.set(step, { way, data: step._data, text });
+    writeStep(step, this.#stepFor(way, data, fitted ?? [], now));
+    return fitted !== null;
+  }
+
+  #fitted(step: Step, way: Way, edits: TextEdit[], text: string): TextEdit[] | null {
+    const now = this.#model.getValue();
+    const isWhole = this.#chosen.get(step);
+    // He chose between two texts that stand here no longer.
+    if (isWhole && way === "redo") return [];
+    return isWhole?.() ? editsBetween(now, applyTo(text, edits)) : fitEdits(edits, text, now);
+  }
+
+  #stepFor(way: Way, data: StepData, edits: readonly TextEdit[], now: string): StepData {
+    const ChangeOf = data.changes[0]?.constructor as new (
+      ...values: [number, string, number, string]
+    ) => Change;
+    let growth = 0;
+    const changes = edits.map(({ offset, old, text }) => {
+      const place = offset + growth;
+      growth += text.length - old.length;
+      return way === "undo" ? new ChangeOf(place, text, offset, old) : new ChangeOf(offset, old, place, text);
+    });
+    const [first] = edits;
+    const present = this.#model.getAlternativeVersionId();
+    // Where nothing changes, the text stays the one that it is.
+    const next = first ? this.#model.getVersionId() + 1 : present;
+    const carets = {
+      now: first ? caretAt(now, first.offset + first.old.length) : null,
+      next: first ? caretAt(applyTo(now, edits), first.offset + first.text.length) : null,
+    };
+    const isUndo = way === "undo";
+    return Object.assign(data, {
+      changes,
+      beforeVersionId: isUndo ? next : present,
+      afterVersionId: isUndo ? present : next,
+      beforeCursorState: isUndo ? carets.next : carets.now,
+      afterCursorState: isUndo ? carets.now : carets.next,
+    });
+  }
+}

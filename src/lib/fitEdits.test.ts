@@ -1,0 +1,44 @@
+import { expect, it } from "vitest";
+import { applyTo, fitEdits } from "./fitEdits.ts";
+
+/** `[]` mark what the user has typed, and <> what he has deleted. */
+const CASES: [name: string, typed: string, later: string, undone: string | null][] = [
+  ["a line above", "a\n[own\n]b\n", "x\na\nown\nb\n", "x\na\nb\n"],
+  ["a line right above", "a[\nown]\nb\n", "a\nx\nown\nb\n", "a\nx\nb\n"],
+  ["a line right below", "a[\nown]\nb\n", "a\nown\nx\nb\n", "a\nx\nb\n"],
+  ["other indentation", "if (a) {\n[    own();\n]}\n", "if (a) {\n  own();\n}\n", "if (a) {\n}\n"],
+  ["signs of a formatter", "a\n[const b='c']\nd\n", 'a\nconst b = "c";\nd\n', "a\n\nd\n"],
+  ["signs in a line that was there", "f(a[, b])\n", "f(a, b);\n", "f(a);\n"],
+  ["a line in several", "f(a, b[, c])\n", "f(\n  a,\n  b,\n  c,\n)\n", "f(\n  a,\n  b,\n)\n"],
+  ["a word elsewhere in the line", "epsilon[ two]\n", "EPSILON two\n", "EPSILON\n"],
+  ["a word behind his own line", "a[\nmine]\nb\n", "a\nmine theirs\nb\n", "a\n theirs\nb\n"],
+  ["his line taken away", "a[\nmine]\nb\n", "a\nb\n", "a\nb\n"],
+  ["a part of his lines taken away", "a[\none\ntwo]\nb\n", "a\ntwo\nb\n", "a\nb\n"],
+  ["his word changed", "a[ two]\n", "a three\n", "a three\n"],
+  ["his line changed", "a[\nconst b = 1;]\nc\n", "a\nconst b = 10;\nconst d = 2;\nc\n", null],
+  ["words among his own", "a[\nf(b)]\nc\n", "a\nf(x, b)\nc\n", null],
+  ["a call around his own", "a[\nf()]\nc\n", "a\ng(f())\nc\n", null],
+  ["a sign to his word", "[own ]a\n", "own! a\n", null],
+  ["a sign at the end of the line", "a[ own]\n", "a own!\n", "a!\n"],
+  ["a word around which he has deleted", "a<b>c\n", "d\n", null],
+  ["his deleted line once more", "a<\nb c>\nd\n", "a\nb c\nd\n", "a\nb c\nd\n"],
+  ["words before his sign", "f(a[)]\n", "f(a, 1)\ng(b)\n", null],
+  ["a sign elsewhere in the line", "f(a[)]\n", "x = f(a)\n", "x = f(a\n"],
+  ["a line above deleted words", "a\n<b\n>c\n", "x\na\nc\n", "x\na\nb\nc\n"],
+  ["deleted words brought back", "a\n<b\n>c\n", "a\nb\nc\n", "a\nb\nc\n"],
+  ["deleted words beside others", "a< b> c\n", "a c d\n", "a b c d\n"],
+  ["another line instead of a deleted one", "a\n<b\n>c\n", "a\nx\nc\n", "a\nx\nb\nc\n"],
+  ["a line end that he has put in", "a[\n]b\nc\n", "a\nb\nx\nc\n", "ab\nx\nc\n"],
+  ["a replaced word", "a <b>[own] c\n", "a own c d\n", "a b c d\n"],
+  ["a replaced word changed", "a <b>[own] c\n", "a other c\n", null],
+];
+
+it.each(CASES)("takes back what was typed after others have written: %s", (_name, typed, later, undone) => {
+  const old = /\[([^\]]*)\]/.exec(typed)?.[1] ?? "";
+  const text = /<([^>]*)>/.exec(typed)?.[1] ?? "";
+  const marks = `${text && `<${text}>`}${old && `[${old}]`}`;
+  const offset = typed.indexOf(marks);
+  const before = typed.replace(marks, old);
+  const fitted = fitEdits([{ offset, old, text }], before, later);
+  expect(fitted && applyTo(later, fitted)).toBe(undone);
+});

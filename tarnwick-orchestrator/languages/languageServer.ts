@@ -661,9 +661,17 @@ export class LanguageServer {
   }
 
   #tellClosed(uri: string): void {
+    const textDocument = { uri, version: ++this.#version };
+    const emptied = { textDocument, contentChanges: [{ text: "" }] };
     // Called long after the text was needed: to a server that has ended by then, sending throws at once.
-    const tell = async () =>
-      this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
+    const tell = async () => {
+      const { sendNotification } = this.#connection;
+      await Promise.all([
+        // Only after a change of the text the file is read anew, whatever others have written there meanwhile.
+        this.#overlooksOpenTexts && sendNotification(DidChangeTextDocumentNotification.type, emptied),
+        sendNotification(DidCloseTextDocumentNotification.type, { textDocument }),
+      ]);
+    };
     tell().catch(hasEnded);
   }
 }

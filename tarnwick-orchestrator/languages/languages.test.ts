@@ -1075,26 +1075,52 @@ test("the project's compiler checks again after it has failed to read the projec
   expect(existsSync(failing)).toBe(false);
 });
 
-test("the project's compiler finds a file again that was gone while an editor had it open", async () => {
-  const project = projectWithCompiler("gone");
+function lampWithUser(name: string, isTrusted = true) {
+  const project = projectWithCompiler(name);
   const texts = {
     "lamp.ts": "export const lamp = 1;\n",
-    "user.ts": 'import { lamp } from "./lamp";\nconsole.log(lamp);\n',
+    "user.ts": 'import { lamp } from "./lamp";\nexport const power: number = lamp;\n',
   };
-  for (const [name, text] of Object.entries(texts)) writeFileSync(path.join(project, name), text);
+  const file = (named: keyof typeof texts) => path.join(project, named);
+  for (const named of ["lamp.ts", "user.ts"] as const) writeFileSync(file(named), texts[named]);
   writeFileSync(path.join(project, "tsconfig.json"), "{}");
   const servers = new LanguageServers(made());
   onTestFinished(() => servers.stopAll());
-  const codes = async (name: keyof typeof texts) => {
-    const place = { file: path.join(project, name), text: texts[name], line: 0, character: 0 };
-    return (await servers.get("typescript", project, true)?.diagnostics(place))?.map(({ code }) => code);
+  const codes = async (named: keyof typeof texts) => {
+    const place = { file: file(named), text: texts[named], line: 0, character: 0 };
+    const found = await servers.get("typescript", project, isTrusted)?.diagnostics(place);
+    return found?.map(({ code }) => code);
   };
+  return { project, lamp: file("lamp.ts"), text: texts["lamp.ts"], servers, codes };
+}
+
+test("the project's compiler finds a file again that was gone while an editor had it open", async () => {
+  const { lamp, text, codes } = lampWithUser("gone");
   expect([await codes("lamp.ts"), await codes("user.ts")]).toEqual([[], []]);
-  rmSync(path.join(project, "lamp.ts"));
+  rmSync(lamp);
   await expect.poll(() => codes("user.ts")).toEqual([2307]);
   await codes("lamp.ts");
-  writeFileSync(path.join(project, "lamp.ts"), texts["lamp.ts"]);
+  writeFileSync(lamp, text);
   await expect.poll(() => codes("user.ts")).toEqual([]);
+});
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])("$compiler compiler reads what others wrote while nobody asked it", async ({ isTrusted }) => {
+  const { project, lamp, servers, codes } = lampWithUser(`unasked-${isTrusted}`, isTrusted);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  // It has read the lamp for its user before an editor opens it.
+  expect([await codes("user.ts"), await codes("lamp.ts")]).toEqual([[], []]);
+  const heard = vi.fn();
+  servers.onNews(project, heard);
+  writeFileSync(lamp, 'export const lamp = "1";\n');
+  await expect.poll(() => heard.mock.calls.length).toBeGreaterThan(0);
+  // Until the texts are closed.
+  vi.advanceTimersByTime(2 * 60_000);
+  vi.useRealTimers();
+  await expect.poll(() => codes("user.ts")).toEqual([2322]);
 });
 
 test("an older compiler, which gives the project up when git replaces its settings, is shown the texts anew", async () => {

@@ -29,8 +29,9 @@ export interface ServerCommand {
   /** For a server that hears nothing of some files that others import: the settings that leave them out. */
   settingsLeavingOut?(root: string): string[];
   /**
-   * For a server that goes by what was there when a text was opened: when the file comes back, those that import it still
-   * miss it, and some versions miss the project's settings as soon as git has replaced them.
+   * For a server that goes by what was there when a text was opened: it misses what others write into the file until the
+   * text is closed. When the file comes back, those that import it still miss it, and some versions miss the project's
+   * settings as soon as git has replaced them.
    */
   overlooksOpenTexts?: boolean;
   /** For a server that doesn't find in other files what a script hands on by `exports.name = …`. */

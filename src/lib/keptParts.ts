@@ -203,13 +203,14 @@ export class KeptPlaces {
     const [before, after] = [this.#before, this.#after];
     const [left, right] = this.#around(place);
     const start = before.lastIndexOf("\n", place - 1) + 1;
-    const end = before.indexOf("\n", place);
+    const lineEnd = before.indexOf("\n", place);
+    const end = lineEnd === -1 ? before.length : lineEnd;
     if (left && left.before >= start) {
       let [own, other] = [left.before + 1, left.after + 1];
       for (; own < place && before[own] === after[other]; own++) other++;
       return other;
     }
-    if (right && (end === -1 || right.before <= end)) {
+    if (right && right.before <= end) {
       let [own, other] = [right.before, right.after];
       for (; own > place && before[own - 1] === after[other - 1]; own--) other--;
       return other;
@@ -222,7 +223,8 @@ export class KeptPlaces {
     const lines = after.slice(at, below).split("\n");
     if (rows >= lines.length) return below;
     for (const line of lines.slice(0, rows)) at += line.length + 1;
-    return at + Math.min(place - start, lines[rows]?.length ?? 0);
+    const length = lines[rows]?.length ?? 0;
+    return at + (place > start && place === end ? length : Math.min(place - start, length));
   }
 
   /** What stands between the kept letters around a place. */

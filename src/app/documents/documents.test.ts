@@ -339,6 +339,58 @@ it("takes theirs when the user goes back to what was there before both", async (
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
+it.each([
+  [
+    "indented anew, with lines above",
+    "f() {\n  a(1);\n  a(2);|\n  a(3);\n}\n",
+    "f() {\n  try {\n    a(1);\n    a(2);|\n    a(3);\n  } catch {}\n}\n",
+  ],
+  ["made two statements", "a\nconst b = 1;|\nc\n", "a\nconst b = 10;|\nconst d = 2;\nc\n"],
+  ["written over several lines", "f(a, b|, c);\n", "f(\n  a,\n  b|,\n  c,\n);\n"],
+  ["written anew", "a\nb c|\nd\n", "a\nother words|\nd\n"],
+  ["taken away", "a\nb|\nc\n", "a\n|c\n"],
+  ["at the end of what grows", "a\n|", "a\nb\nc\n|"],
+])("leaves the caret in its line when that is %s", async (name, before, after) => {
+  const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
+  writeFileSync(at(name), before.replace("|", ""));
+  const document = await open(name);
+  const { model } = document;
+  const widget = editor.create(window.document.createElement("div"), { model });
+  widget.setPosition(model.getPositionAt(before.indexOf("|")));
+  writeFileSync(at(name), after.replace("|", ""));
+  await document.checkDisk();
+  const caret = model.getOffsetAt(widget.getPosition() ?? { lineNumber: 1, column: 1 });
+  expect(`${document.text.slice(0, caret)}|${document.text.slice(caret)}`).toBe(after);
+  widget.dispose();
+});
+
+it("goes back and forth after others have brought back one of his words and taken another", async () => {
+  const [before, own] = ["a\nb\nc\n", "a\nb\nown\nc\n"];
+  writeFileSync(at("branches.txt"), before);
+  const document = await open("branches.txt");
+  type(document, "\nown", 2, 2);
+  await document.save();
+  const others = async (text: string) => {
+    writeFileSync(at("branches.txt"), text);
+    await document.checkDisk();
+  };
+  await others(before);
+  type(document, " fix", 1, 2);
+  await document.save();
+  await others(own);
+  const go = async (way: "undo" | "redo", steps: number) => {
+    for (let step = 0; step < steps; step++) {
+      await document.model[way]();
+      await document.save();
+    }
+    expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
+    return [document.text, read("branches.txt")];
+  };
+  expect(await go("undo", 1)).toEqual([own, own]);
+  expect(await go("undo", 5)).toEqual([before, before]);
+  expect(await go("redo", 5)).toEqual([own, own]);
+});
+
 it("goes past a step whose words others have changed, and leaves these as they are", async () => {
   writeFileSync(at("changed.txt"), "one\ntwo\n\nten\n");
   const document = await open("changed.txt");

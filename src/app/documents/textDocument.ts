@@ -17,8 +17,9 @@ import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { lastStep, type Step } from "../codeEditor/undoHistory.ts";
+import { lastStep } from "../codeEditor/undoHistory.ts";
 import { showToast } from "../notices/notices.ts";
+import { CommonText } from "./commonText.ts";
 import { keepPlaces } from "./keepPlaces.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
@@ -58,16 +59,6 @@ const KEEP = { pauseMs: 300, longestMs: 1000 };
 const MAX_QUICKLY_KEPT = 100_000;
 const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 
-/** The user has taken the text of the file in place of his own. */
-interface Choice {
-  /** From which both came until then, and did last. */
-  common: { before: string; last: string };
-  /** His own text stands there again. */
-  isRefused: boolean;
-  /** The file still holds what he took. */
-  isInFile: boolean;
-}
-
 /** No text has this version. */
 const NONE = Number.NaN;
 
@@ -80,12 +71,7 @@ export class TextDocument {
   readonly #codeEditor: CodeEditor["editor"];
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
-  /** From which both the text of the file and this one come: what differs from it, somebody has changed since. */
-  #common: string;
-  /** By the steps with which he made them. */
-  readonly #choices = new WeakMap<Step, Choice>();
-  readonly #refusals = new WeakMap<Step, Choice>();
-  #refused: Choice[] = [];
+  readonly #common: CommonText;
   /** On its way into the file; without an answer it may have come there or not. */
   #written: string | undefined;
   #savedVersion: number;
@@ -125,16 +111,20 @@ export class TextDocument {
     this.place = place;
     this.#codeEditor = codeEditor;
     this.model = model;
-    this.#common = disk ?? "";
-    this.#lineEnds = new LineEnds(model, this.#common);
+    this.#common = new CommonText(disk ?? "");
+    this.#lineEnds = new LineEnds(model, this.#common.text);
     this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(disk);
     this.history = new TextHistory(model, () =>
       showToast("Others have changed the same words since, so this step is left out."),
     );
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      if (isUndoing || isRedoing) this.#stepGone(isUndoing);
-      this.#textChanged(isUndoing || isRedoing);
+      const hasGone = isUndoing || isRedoing;
+      if (hasGone && this.#common.go(lastStep(model, isUndoing ? "redo" : "undo"), isUndoing)) {
+        this.#written = undefined;
+        void this.checkDisk();
+      }
+      this.#textChanged(hasGone);
     });
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
@@ -209,7 +199,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      this.#take(disk ?? this.#common, { isChosen: true });
+      this.#take(disk ?? this.#common.text, { isChosen: true });
       if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
@@ -220,7 +210,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = joinTexts(this.#common, content, this.text);
+      const text = joinTexts(this.#common.text, content, this.text);
       if (text === null)
         throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
       this.#takeBeside(content, text);
@@ -235,7 +225,7 @@ export class TextDocument {
 
   /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
   leaveFile(next: FilePlace | null): void {
-    const unsaved = this.state.dirty && { text: this.text, saved: this.#common, written: this.#written };
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#common.text, written: this.#written };
     forgetUnsavedText(this.place);
     if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
     this.#end();
@@ -266,8 +256,8 @@ export class TextDocument {
 
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
-    if (disk === this.#written) this.#common = disk;
-    return disk === this.#common;
+    if (disk === this.#written) this.#common.text = disk;
+    return disk === this.#common.text;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -283,31 +273,15 @@ export class TextDocument {
     this.#lineEnds.take(unsaved.text);
     this.#written = unsaved.written;
     const isKnown = disk !== null && [unsaved.saved, unsaved.written].includes(disk);
-    this.#common = isKnown ? disk : unsaved.saved;
+    this.#common.text = isKnown ? disk : unsaved.saved;
     this.#savedVersion = NONE;
     const onDisk = disk === null ? "deleted" : isKnown ? "as-known" : "changed";
     this.state = { ...this.state, dirty: true, onDisk };
   }
 
-  /** After a step was taken back or done again. */
-  #stepGone(isUndoing: boolean): void {
-    const step = lastStep(this.model, isUndoing ? "redo" : "undo");
-    const refusal = step && this.#refusals.get(step);
-    if (refusal) refusal.isRefused = !isUndoing;
-    const choice = step && this.#choices.get(step);
-    if (!choice?.isInFile) return;
-    const { common } = choice;
-    if (isUndoing) {
-      common.last = this.#common;
-      this.#common = common.before;
-    } else if (this.#common === common.before) this.#common = common.last;
-    this.#written = undefined;
-    void this.checkDisk();
-  }
-
   #textChanged(hasGoneBack: boolean): void {
     // What is on its way into the file has to be saved over again.
-    if (hasGoneBack && this.text === this.#common && this.#written === undefined)
+    if (hasGoneBack && this.text === this.#common.text && this.#written === undefined)
       this.#savedVersion = this.model.getAlternativeVersionId();
     const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
     const isFirst = dirty && !this.state.dirty;
@@ -347,7 +321,7 @@ export class TextDocument {
     const isKept = keepUnsavedText({
       ...this.place,
       text: this.text,
-      saved: this.#common,
+      saved: this.#common.text,
       written: this.#written,
     });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
@@ -355,10 +329,9 @@ export class TextDocument {
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
-    this.#common = text;
+    this.#common.save(text);
     this.#written = undefined;
     this.#savedVersion = version;
-    for (const choice of this.#refused) choice.isInFile = !choice.isRefused;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
@@ -375,15 +348,9 @@ export class TextDocument {
   }
 
   #take(text: string, { isChosen = false } = {}): void {
-    if (isChosen) {
-      const common = { before: this.#common, last: text };
-      const choice = { common, isRefused: false, isInFile: true };
-      const step = this.history.choose(
-        () => this.#setText(text),
-        () => choice.isInFile,
-      );
-      if (step) this.#choices.set(step, choice);
-    } else this.#write(text, (next) => this.history.write(next));
+    if (isChosen)
+      this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
+    else this.#write(text, (next) => this.history.write(next));
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -392,7 +359,7 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#common, disk, this.text);
+    const text = joinApart(this.#common.text, disk, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
@@ -400,7 +367,7 @@ export class TextDocument {
   /** `text` joins what is on disk with what the user has typed since it was last read. */
   #takeBeside(disk: string, text: string): void {
     this.#write(text, (next) => this.history.write(next));
-    this.#common = disk;
+    this.#common.text = disk;
     this.#written = undefined;
     this.#update({ dirty: true, onDisk: "as-known" });
   }
@@ -414,12 +381,8 @@ export class TextDocument {
     if (withLineFeeds(theirs) === withLineFeeds(own)) return false;
     this.#take(theirs, { isChosen: true });
     const taken = lastStep(this.model, "undo");
-    const step = this.history.choose(() => this.#setText(own));
-    const choice = taken && this.#choices.get(taken);
-    if (!step || !choice) return true;
-    choice.isRefused = true;
-    this.#refusals.set(step, choice);
-    this.#refused.push(choice);
+    const putBack = this.history.choose(() => this.#setText(own));
+    this.#common.refuse(taken, putBack);
     return true;
   }
 
@@ -443,13 +406,13 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
-      const common = this.#common;
+      const common = this.#common.text;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedVersion = NONE;
       if (overwrite) await writeFile(path, text, root, common);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
-        const dirty = this.text !== this.#common;
+        const dirty = this.text !== this.#common.text;
         // Somebody else was quicker.
         if (dirty) return await this.#save(false);
         forgetUnsavedText(this.place);
@@ -458,7 +421,7 @@ export class TextDocument {
         return;
       }
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
-      if (!this.#isDisposed && this.#common === common) this.#markSaved(text, version);
+      if (!this.#isDisposed && this.#common.text === common) this.#markSaved(text, version);
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });

@@ -1,0 +1,59 @@
+import type { Step } from "../codeEditor/undoHistory.ts";
+
+/** The user has taken the text of the file in place of his own. */
+interface Choice {
+  /** The common text until then, and the last one since. */
+  before: string;
+  after: string;
+  /** The step with which he put his own text back. */
+  refusal?: { isDone: boolean };
+  /** The file still holds what he took. */
+  isInFile: boolean;
+}
+
+/** From which both the text of the file and that of the editor come: what differs from it, somebody has changed since. */
+export class CommonText {
+  text: string;
+  readonly #choices = new WeakMap<Step, Choice>();
+  readonly #refusals = new WeakMap<Step, { isDone: boolean }>();
+  #refused: Choice[] = [];
+
+  constructor(text: string) {
+    this.text = text;
+  }
+
+  /** The file holds what the editor shows. */
+  save(text: string): void {
+    this.text = text;
+    for (const choice of this.#refused) choice.isInFile = !choice.refusal?.isDone;
+  }
+
+  /** The user takes the text of the file with the step that `take` makes: whoever takes that back has to choose again. */
+  choose(text: string, take: (isInFile: () => boolean) => Step | undefined): void {
+    const choice: Choice = { before: this.text, after: text, isInFile: true };
+    const step = take(() => choice.isInFile);
+    if (step) this.#choices.set(step, choice);
+  }
+
+  /** He puts his own text back after that. */
+  refuse(taken: Step | undefined, putBack: Step | undefined): void {
+    const choice = taken && this.#choices.get(taken);
+    if (!choice || !putBack) return;
+    choice.refusal = { isDone: true };
+    this.#refusals.set(putBack, choice.refusal);
+    this.#refused.push(choice);
+  }
+
+  /** He has taken a step back, or done it again. Answers whether that has made another text the common one. */
+  go(step: Step | undefined, isUndoing: boolean): boolean {
+    const refusal = step && this.#refusals.get(step);
+    if (refusal) refusal.isDone = !isUndoing;
+    const choice = step && this.#choices.get(step);
+    if (!choice?.isInFile) return false;
+    if (isUndoing) {
+      choice.after = this.text;
+      this.text = choice.before;
+    } else if (this.text === choice.before) this.text = choice.after;
+    return true;
+  }
+}

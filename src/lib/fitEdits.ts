@@ -1,4 +1,4 @@
-import { KeptPlaces, tokensOf } from "./keptParts.ts";
+import { isWord, KeptPlaces, tokensOf } from "./keptParts.ts";
 
 /** `text` in place of `old`, which begins at `offset`. */
 export interface TextEdit {
@@ -7,13 +7,7 @@ export interface TextEdit {
   text: string;
 }
 
-const isWord = (text: string) => /[\p{L}\p{N}_]/u.test(text);
-/** Those with words in them, without their blanks. */
-const linesOf = (text: string) =>
-  text
-    .split("\n")
-    .filter(isWord)
-    .map((line) => ` ${tokensOf(line).join(" ")} `);
+type Range = readonly [start: number, end: number];
 
 /** In the order of their places, which are those in the text before all of them. */
 export function applyTo(text: string, edits: readonly TextEdit[]): string {
@@ -26,6 +20,22 @@ export function applyTo(text: string, edits: readonly TextEdit[]): string {
   return result + text.slice(at);
 }
 
+const wordsOf = (text: string) => tokensOf(text).filter(isWord).join(" ");
+/** Those with words in them, without their blanks. */
+const linesOf = (text: string) =>
+  text
+    .split("\n")
+    .filter(isWord)
+    .map((line) => ` ${tokensOf(line).join(" ")} `);
+
+const isLineEnd = (text: string, place: number) => (text[place] ?? "\n") === "\n";
+/** With the end of the last one. */
+function linesAround(text: string, [start, end]: Range): Range {
+  const last = isLineEnd(text, end - 1) && end > start ? end - 1 : text.indexOf("\n", end);
+  return [text.lastIndexOf("\n", start - 1) + 1, last === -1 ? text.length : Math.min(last + 1, text.length)];
+}
+const indentOf = (text: string) => /^[^\S\n]*/.exec(text)?.[0] ?? "";
+
 class Fitting {
   readonly #before: string;
   readonly #after: string;
@@ -37,39 +47,117 @@ class Fitting {
     this.#places = new KeptPlaces(before, after);
   }
 
+  /** Where nobody has touched its words and what stands on both sides. */
+  fitUntouched({ offset, old, text }: TextEdit): TextEdit | null {
+    const end = offset + old.length;
+    const [start] = this.#places.keptFrom(offset - 1, offset);
+    const [next] = this.#places.keptFrom(end, end + 1);
+    const [first] = this.#places.keptFrom(offset, end);
+    const place = first ?? (start === undefined ? (next ?? 0) : start + 1);
+    const isSame =
+      this.#after.startsWith(old, place) && this.#places.keptFrom(offset, end).length === old.length;
+    const isBeside = (at: number, origin: number) =>
+      this.#places.originOf(at) === origin || (isLineEnd(this.#after, at) && isLineEnd(this.#before, origin));
+    // Signs that others have put behind the rest of the line stay with that.
+    const isRest = (at: number) =>
+      isLineEnd(this.#before, end) &&
+      !isWord(this.#after.slice(at, linesAround(this.#after, [at, at])[1])) &&
+      isWord(this.#after.slice(linesAround(this.#after, [place, place])[0], place));
+    const isFree = isBeside(place + old.length, end) || isRest(place + old.length);
+    return isSame && isBeside(place - 1, offset - 1) && isFree ? { offset: place, old, text } : null;
+  }
+
+  /** The lines around a range, where others have only changed signs and blanks in them, as formatters do. */
+  findFormatted(range: Range): { before: Range; after: Range } | null {
+    const [before, after] = [this.#before, this.#after];
+    let lines = linesAround(before, range);
+    // One line may have become several, and the other way round.
+    for (let tries = 0; tries < 10; tries++) {
+      const kept = this.#places.keptFrom(...lines).filter((place) => isWord(after[place] ?? ""));
+      const [first, last] = [kept[0], kept.at(-1)];
+      if (first === undefined || last === undefined) return null;
+      const others = this.#withSigns(linesAround(after, [first, last]), lines);
+      const origins = [];
+      for (let place = others[0]; place < others[1]; place++)
+        if (isWord(after[place] ?? "")) origins.push(this.#places.originOf(place));
+      const [start, end] = linesAround(before, [origins[0] ?? 0, origins.at(-1) ?? 0]);
+      if (origins.includes(-1)) return null;
+      if (start >= lines[0] && end <= lines[1])
+        return wordsOf(before.slice(...lines)) === wordsOf(after.slice(...others))
+          ? { before: lines, after: others }
+          : null;
+      lines = [Math.min(start, lines[0]), Math.max(end, lines[1])];
+    }
+    return null;
+  }
+
+  /** With the lines above and below that hold nothing but signs, and belong to these. */
+  #withSigns([start, end]: Range, own: Range): Range {
+    const after = this.#after;
+    const isOnlySigns = (line: Range) => {
+      const text = after.slice(...line);
+      return text.trim() !== "" && !isWord(text);
+    };
+    const isFromElsewhere = ([from, to]: Range) => {
+      for (let place = from; place < to; place++) {
+        const origin = this.#places.originOf(place);
+        if (origin >= 0 && (origin < own[0] || own[1] <= origin)) return true;
+      }
+      return false;
+    };
+    const closing = (text: string) => text.match(/[)\]}]/g)?.length ?? 0;
+    const brackets = closing(this.#before.slice(...own));
+    let [from, to] = [start, end];
+    for (;;) {
+      const above = linesAround(after, [from - 1, from - 1]);
+      const below = linesAround(after, [to, to]);
+      // One bracket in a line of its own looks like the next one.
+      const isOwn = closing(after.slice(...below))
+        ? closing(after.slice(from, to)) < brackets
+        : !isFromElsewhere(below);
+      if (to < after.length && isOnlySigns(below) && isOwn) to = below[1];
+      else if (from > 0 && isOnlySigns(above) && !isFromElsewhere(above)) from = above[0];
+      else return [from, to];
+    }
+  }
+
+  /** As the lines were for the user, with the edits in them, but indented as they are by now. */
+  fitFormatted({ before, after }: { before: Range; after: Range }, edits: readonly TextEdit[]): TextEdit {
+    const [own, old] = [this.#before.slice(...before), this.#after.slice(...after)];
+    const shifted = edits.map((edit) => ({ ...edit, offset: edit.offset - before[0] }));
+    const [from, to] = [indentOf(own), indentOf(old)];
+    const text = applyTo(own, shifted)
+      .split("\n")
+      .map((line) => (line.startsWith(from) && line !== from ? to + line.slice(from.length) : line))
+      .join("\n");
+    return { offset: after[0], old, text };
+  }
+
   /** "gone": others have done the same. "changed": they have changed these very words. */
   fit({ offset, old, text }: TextEdit): TextEdit | "gone" | "changed" {
     if (!old) return this.#insert(offset, text);
-    const range = isWord(old) ? this.#findWords(offset, old) : this.#findSigns(offset, old);
+    const range = this.#findWords(offset, old);
     if (range === "gone") return text ? "changed" : range;
     return range === "changed" ? range : { offset: range[0], old: this.#after.slice(...range), text };
   }
 
-  #insert(offset: number, text: string): TextEdit | "gone" | "changed" {
-    const [before, after] = [this.#before, this.#after];
-    const isLineEnd = (place: number) => (before[place] ?? "\n") === "\n";
-    const isBelow = text.startsWith("\n") && isLineEnd(offset);
-    const isAbove = !isBelow && text.endsWith("\n") && isLineEnd(offset - 1);
-    // A line may be told as beginning with its end.
-    const gap = [isAbove ? offset - 1 : offset, isBelow ? offset + 1 : offset].map((place) =>
-      this.#places.gapAt(place),
-    );
-    const [own, others] = [linesOf(text), gap.flatMap(linesOf)];
-    const isThere =
-      own.length > 0
-        ? own.every((line) => others.some((other) => other.includes(line)))
-        : gap.some((signs) => signs.trim() === text.trim());
-    if (isThere && text.trim()) return "gone";
-    // They would stand there twice.
-    if (others.length > 0 && others.every((line) => own.includes(line))) return "changed";
+  /** Whether others have written the same lines there. A line may be told as beginning with its end. */
+  isThere({ offset, old, text }: TextEdit): boolean {
+    const own = linesOf(text);
+    if (old || own.length === 0) return false;
+    const others = [offset - 1, offset, offset + 1].flatMap((place) => linesOf(this.#places.gapAt(place)));
+    return own.every((line) => others.some((other) => other.includes(line)));
+  }
 
-    const isInWord = [before[offset - 1], before[offset]].every((letter = "") => isWord(letter));
-    const line = [before.lastIndexOf("\n", offset - 1) + 1, before.indexOf("\n", offset)] as const;
-    // What belongs into a word or a line needs that there.
-    const [from, to] = isInWord ? [offset - 1, offset + 1] : [line[0], line[1] < 0 ? before.length : line[1]];
-    const kept = this.#places.keptFrom(from, to).filter((at) => isWord(after[at] ?? ""));
-    const isNeeded = isInWord || (!isAbove && !isBelow && isWord(before.slice(from, to)));
-    if (isNeeded && kept.length < (isInWord ? 2 : 1)) return "changed";
+  #insert(offset: number, text: string): TextEdit | "changed" {
+    const [before, after] = [this.#before, this.#after];
+    const isBelow = text.startsWith("\n") && isLineEnd(before, offset);
+    const isAbove = !isBelow && text.endsWith("\n") && isLineEnd(before, offset - 1);
+    const line = linesAround(before, [offset, offset]);
+    const kept = this.#places.keptFrom(...line).filter((place) => isWord(after[place] ?? ""));
+    // What belongs into a line needs that there.
+    if (!isAbove && !isBelow && isWord(before.slice(...line)) && kept.length === 0) return "changed";
+    if (this.#places.isInChangedWord(offset)) return "changed";
     const place = this.#places.placeOf(offset);
     const end = after.indexOf("\n", place);
     // Whole lines stay whole, and come between others.
@@ -77,85 +165,51 @@ class Fitting {
     return { offset: isAbove ? after.lastIndexOf("\n", place - 1) + 1 : place, old: "", text };
   }
 
-  /** Others may have put signs and blanks around the words, as formatters do, but no words among them. */
-  #findWords(offset: number, old: string): [start: number, end: number] | "gone" | "changed" {
-    const [before, after] = [this.#before, this.#after];
+  /** Where others have written into the same lines: his words, with none of theirs among them. */
+  #findWords(offset: number, old: string): Range | "gone" | "changed" {
+    const after = this.#after;
     const isOwn = (place: number) => {
       const origin = this.#places.originOf(place);
       return offset <= origin && origin < offset + old.length;
     };
-    const words = this.#places
-      .keptFrom(offset, offset + old.length)
-      .filter((place) => isWord(after[place] ?? ""));
+    const kept = this.#places.keptFrom(offset, offset + old.length);
+    const words = kept.filter((place) => isWord(after[place] ?? ""));
     const [first, last] = [words[0], words.at(-1)];
-    if (first === undefined || last === undefined) return "gone";
+    // Signs say nothing without what stands beside them.
+    if (first === undefined || last === undefined)
+      return isWord(old) || kept.length === 0 ? "gone" : "changed";
+    if (!this.#isLinewise(offset, old)) return "changed";
     for (let place = first; place < last; place++)
       if (isWord(after[place] ?? "") && !isOwn(place)) return "changed";
 
-    /** `own`: how far what he has typed goes on. `signs`: and what others have put there, up to the end of the line. */
-    const lookAlong = (from: number, step: 1 | -1) => {
-      let own = from;
-      const origin = this.#places.originOf(from);
-      for (let at = from + step; ; at += step) {
-        const letter = after[at] ?? "\n";
-        if (letter === "\n") return { own, signs: at - step, isFree: true };
-        const isKept = this.#places.originOf(at) >= 0;
-        const place = origin + at - from;
-        const isSame = offset <= place && place < offset + old.length && before[place] === letter;
-        if (own === at - step && (isOwn(at) || (!isKept && isSame))) own = at;
-        else if (isKept && !isOwn(at)) return { own, signs: own, isFree: at === own + step };
-        else if (!isKept && isWord(letter)) return { own, signs: own, isFree: false };
-      }
-    };
-    const [left, right] = [lookAlong(first, -1), lookAlong(last, 1)];
-    // A word that others have put something to is another one.
-    const isOther = ({ own, isFree }: typeof left, step: 1 | -1) =>
-      !isFree && /\S/.test(after[own] ?? "") && /\S/.test(after[own + step] ?? "");
-    if (isOther(left, -1) || isOther(right, 1)) return "changed";
-    const isPart = words.length < [...old].filter(isWord).length;
-    if (isPart && !(left.isFree && right.isFree)) return "changed";
-    const isAlone = [left.signs - 1, right.signs + 1].every((place) => (after[place] ?? "\n") === "\n");
-    // Alone in a line, signs say nothing.
-    const [start, end] = isAlone ? [left.signs, right.signs + 1] : [left.own, right.own + 1];
-
-    const isLineEnd = (text: string, place: number) => (text[place] ?? "\n") === "\n";
-    const lineEnds = (blanks: RegExp) => (blanks.exec(old)?.[0].split("\n").length ?? 1) - 1;
-    const below = lineEnds(/\s*$/);
-    let above = lineEnds(/^\s*/);
-    // A formatter has given them a line of their own.
-    const hadLine = /\n[^\S\n]*$|^[^\S\n]*$/.test(before.slice(0, offset)) || above > 0;
-    if (!hadLine && isLineEnd(after, start - 1) && isLineEnd(after, end)) above++;
-    return [
-      right.isFree ? this.#past(start, -1, above) : start,
-      left.isFree ? this.#past(end, 1, below) : end,
-    ];
+    // What he has typed beside them: its signs, and blanks that are there still.
+    const [lead, trail] = [/^[^\p{L}\p{N}_]*/u, /[^\p{L}\p{N}_]*$/u].map(
+      (signs) => signs.exec(old)?.[0] ?? "",
+    );
+    let [start, end] = [first, last + 1];
+    for (const sign of [...(lead ?? "")].reverse()) if (after[start - 1] === sign) start--;
+    for (const sign of trail ?? "") if (after[end] === sign) end++;
+    // A word to which others have put something is another one.
+    const isPart = (one: string | undefined, other: string | undefined) =>
+      /\S/.test(one ?? "") && /\S/.test(other ?? "");
+    const isJoined = (place: number) =>
+      isPart(after[place - 1], after[place]) &&
+      (this.#places.originOf(place - 1) === -1 || this.#places.originOf(place) === -1);
+    if (isJoined(start) || isJoined(end)) return "changed";
+    // Others' words in a line need its end.
+    const isCut = isLineEnd(after, start) && start < first && !isLineEnd(after, end);
+    return [isCut ? start + 1 : start, end];
   }
 
-  /** Over this many ends of lines, as far as there are any. */
-  #past(place: number, step: 1 | -1, lineEnds: number): number {
-    const letterAt = (at: number) => this.#after[step < 0 ? at - 1 : at] ?? "";
-    let at = place;
-    for (let left = lineEnds; left > 0; left--) {
-      let next = at;
-      while (/[^\S\n]/.test(letterAt(next))) next += step;
-      if (letterAt(next) !== "\n") break;
-      at = next + step;
-    }
-    return at;
-  }
-
-  /** Signs say nothing without what stands beside them. */
-  #findSigns(offset: number, old: string): [start: number, end: number] | "gone" | "changed" {
-    const kept = this.#places.keptFrom(offset, offset + old.length);
-    const [start] = kept;
-    if (start === undefined) return "gone";
-    const end = start + old.length;
-    const isBeside = (place: number, origin: number) =>
-      this.#places.originOf(place) === origin ||
-      ((this.#after[place] ?? "\n") === "\n" && (this.#before[origin] ?? "\n") === "\n");
-    const isWhole = kept.length === old.length && kept.at(-1) === end - 1;
-    if (isWhole && isBeside(start - 1, offset - 1) && isBeside(end, offset + old.length)) return [start, end];
-    return old.trim() ? "changed" : "gone";
+  /** Whether others have taken away whole lines of it only, if any. */
+  #isLinewise(offset: number, text: string): boolean {
+    let start = offset;
+    return text.split("\n").every((line) => {
+      const kept = this.#places.keptFrom(start, start + line.length);
+      start += line.length + 1;
+      const words = kept.filter((place) => isWord(this.#after[place] ?? ""));
+      return words.length === 0 || words.length === line.split("").filter(isWord).length;
+    });
   }
 }
 
@@ -165,13 +219,41 @@ class Fitting {
  */
 export function fitEdits(edits: readonly TextEdit[], before: string, after: string): TextEdit[] | null {
   const fitting = new Fitting(before, after);
-  const fitted: TextEdit[] = [];
-  for (const edit of edits) {
-    const found = fitting.fit(edit);
+  const fitted: { edit: TextEdit; from: readonly TextEdit[] }[] = [];
+  const rest = [...edits];
+  for (let edit = rest.shift(); edit; edit = rest.shift()) {
+    if (fitting.isThere(edit)) continue;
+    const untouched = fitting.fitUntouched(edit);
+    if (untouched) {
+      fitted.push({ edit: untouched, from: [edit] });
+      continue;
+    }
+    let from = [edit];
+    let lines = fitting.findFormatted([edit.offset, edit.offset + edit.old.length]);
+    // All that happens in these lines does so together.
+    while (lines && fitted.at(-1)?.from.some(({ offset }) => offset >= (lines?.before[0] ?? 0)))
+      from = [...(fitted.pop()?.from ?? []), ...from];
+    while (lines && rest[0] && rest[0].offset < lines.before[1]) {
+      const next = rest.shift() as TextEdit;
+      from.push(next);
+      lines = fitting.findFormatted([
+        lines.before[0],
+        Math.max(lines.before[1], next.offset + next.old.length),
+      ]);
+    }
+    const found = lines
+      ? fitting.fitFormatted(lines, from)
+      : from.length === 1
+        ? fitting.fit(edit)
+        : "changed";
     if (found === "gone") continue;
-    const last = fitted.at(-1);
-    if (found === "changed" || (last && last.offset + last.old.length > found.offset)) return null;
-    fitted.push(found);
+    if (found === "changed") return null;
+    fitted.push({ edit: found, from });
   }
-  return fitted;
+  const found = fitted.map(({ edit }) => edit);
+  const isApart = found.every(({ offset }, index) => {
+    const last = found[index - 1];
+    return !last || last.offset + last.old.length <= offset;
+  });
+  return isApart ? found : null;
 }

@@ -10,58 +10,56 @@ export interface KeptPart {
 }
 
 const TIME_LIMIT_MS = 200;
-/** To compare each of many lines with each of many others would take too long. */
-const MOST_PAIRS = 40_000;
-/** Of two lines, from which on the one is the other, changed. */
-const ALIKE = 0.5;
 
-const WORDS = /[\p{L}\p{N}_]+|[^\s\p{L}\p{N}_]/gu;
+/** Some scripts put no blanks between words: each of their letters counts as one. */
+const WORDS = /[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]+|\S/gu;
+const WORD_END = /[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]$/u;
+const WORD_START = /^[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]/u;
 /** Words and signs. */
 export const tokensOf = (text: string): string[] => text.match(WORDS) ?? [];
+export const isWord = (text: string): boolean => /[\p{L}\p{N}_]/u.test(text);
 const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 const withoutBlanks = (line: string) => line.replace(/\s+/g, "");
 const lengthOf = (parts: readonly string[]) => parts.reduce((sum, { length }) => sum + length, 0);
 
-/** From 0 to 1. */
-function likeness(words: readonly string[], others: readonly string[]): number {
-  const rest = [...others];
-  for (const word of words) {
-    const at = rest.indexOf(word);
-    if (at >= 0) rest.splice(at, 1);
-  }
-  return words.length && others.length
-    ? (2 * (others.length - rest.length)) / (words.length + others.length)
-    : 0;
+/** Signs say little: the first that are alike, between the same words, belong together. */
+function pairSigns(before: readonly string[], after: readonly string[]): [number, number][] {
+  let next = 0;
+  return before.flatMap((sign, index): [number, number][] => {
+    const found = after.indexOf(sign, next);
+    if (found < 0) return [];
+    next = found + 1;
+    return [[index, found]];
+  });
 }
 
-/** Lines that were changed, not written anew: the pairs, in order, that are most alike all together. */
-function pairLines(before: readonly string[], after: readonly string[]): [number, number][] {
-  if (before.length * after.length > MOST_PAIRS) return [];
-  const tokens = after.map(tokensOf);
-  const alike = before.map((line) => {
-    const own = tokensOf(line);
-    return tokens.map((others) => likeness(own, others));
-  });
-  // The most from each pair on downwards.
-  const best = Array.from({ length: before.length + 1 }, () => Array<number>(after.length + 1).fill(0));
-  const bestAt = (row: number, column: number) => best[row]?.[column] ?? 0;
-  const pairedAt = (row: number, column: number) => {
-    const own = alike[row]?.[column] ?? 0;
-    return own < ALIKE ? 0 : own + bestAt(row + 1, column + 1);
-  };
-  for (let row = before.length - 1; row >= 0; row--)
-    for (let column = after.length - 1; column >= 0; column--)
-      (best[row] as number[])[column] = Math.max(
-        pairedAt(row, column),
-        bestAt(row + 1, column),
-        bestAt(row, column + 1),
-      );
+/** Of the places of words and signs. */
+function pairTokens(before: readonly string[], after: readonly string[]): [number, number][] {
+  const placesOfWords = (tokens: readonly string[]) =>
+    tokens.flatMap((token, index) => (isWord(token) ? [index] : []));
+  const [words, others] = [placesOfWords(before), placesOfWords(after)];
+  const changes = diffArrays(
+    words.map((index) => before[index]),
+    others.map((index) => after[index]),
+    { timeout: TIME_LIMIT_MS },
+  );
   const pairs: [number, number][] = [];
-  let [row, column] = [0, 0];
-  while (bestAt(row, column) > 0)
-    if (pairedAt(row, column) === bestAt(row, column)) pairs.push([row++, column++]);
-    else if (bestAt(row + 1, column) === bestAt(row, column)) row++;
-    else column++;
+  let [own, other, row, column] = [0, 0, 0, 0];
+  const pairUpTo = (end: number, otherEnd: number) => {
+    for (const [index, found] of pairSigns(before.slice(row, end), after.slice(column, otherEnd)))
+      pairs.push([row + index, column + found]);
+  };
+  for (const { added, removed, count } of changes ?? [])
+    if (added) other += count;
+    else if (removed) own += count;
+    else
+      for (let left = count; left > 0; left--) {
+        const [word, same] = [words[own++] ?? 0, others[other++] ?? 0];
+        pairUpTo(word, same);
+        pairs.push([word, same]);
+        [row, column] = [word + 1, same + 1];
+      }
+  pairUpTo(before.length, after.length);
   return pairs;
 }
 
@@ -77,52 +75,24 @@ class Comparison {
 
   /** Words and signs, and the blanks between those that still stand side by side. */
   compareWords(before: string, after: string, [from, to]: readonly [number, number]): void {
-    const wordsOf = (text: string) => [...text.matchAll(WORDS)];
-    const [words, others] = [wordsOf(before), wordsOf(after)];
-    const changes = diffArrays(
-      words.map(([word]) => word),
-      others.map(([word]) => word),
-      { timeout: TIME_LIMIT_MS },
-    );
-    let [own, other] = [0, 0];
-    let ends: readonly [number, number] = [0, 0];
-    let isRow = true;
-    for (const { added, removed, count } of changes ?? []) {
-      if (added || removed) {
-        if (added) other += count;
-        else own += count;
-        isRow = false;
-        continue;
-      }
-      for (let left = count; left > 0; left--) {
-        const [word, same] = [words[own++], others[other++]];
-        if (!word || !same) continue;
-        const blanks = before.slice(ends[0], word.index);
-        if (isRow && blanks === after.slice(ends[1], same.index))
-          this.keep(from + ends[0], to + ends[1], blanks.length);
-        this.keep(from + word.index, to + same.index, word[0].length);
-        ends = [word.index + word[0].length, same.index + same[0].length];
-        isRow = true;
-      }
+    const [words, others] = [[...before.matchAll(WORDS)], [...after.matchAll(WORDS)]];
+    const tokensOf = (found: readonly RegExpExecArray[]) => found.map(([token]) => token);
+    const ends = { before: 0, after: 0, row: 0, column: 0 };
+    const keepBlanks = (end: number, otherEnd: number) => {
+      const blanks = before.slice(ends.before, end);
+      if (blanks === after.slice(ends.after, otherEnd))
+        this.keep(from + ends.before, to + ends.after, blanks.length);
+    };
+    for (const [row, column] of pairTokens(tokensOf(words), tokensOf(others))) {
+      const [word, same] = [words[row], others[column]];
+      if (!word || !same) continue;
+      if (row === ends.row && column === ends.column) keepBlanks(word.index, same.index);
+      const { length } = word[0];
+      this.keep(from + word.index, to + same.index, length);
+      Object.assign(ends, { before: word.index + length, after: same.index + length });
+      Object.assign(ends, { row: row + 1, column: column + 1 });
     }
-    const rest = before.slice(ends[0]);
-    if (isRow && rest === after.slice(ends[1])) this.keep(from + ends[0], to + ends[1], rest.length);
-  }
-
-  /** Lines none of which stands in both. */
-  compareChanged(before: string[], after: string[], [from, to]: readonly [number, number]): void {
-    let [row, column] = [0, 0];
-    const places = (): [number, number] => [
-      from + lengthOf(before.slice(0, row)),
-      to + lengthOf(after.slice(0, column)),
-    ];
-    for (const [own, other] of [...pairLines(before, after), [before.length, after.length] as const]) {
-      // One line may have become several, and the other way round.
-      this.compareWords(before.slice(row, own).join(""), after.slice(column, other).join(""), places());
-      [row, column] = [own, other];
-      this.compareWords(before[row] ?? "", after[column] ?? "", places());
-      [row, column] = [own + 1, other + 1];
-    }
+    if (ends.row === words.length && ends.column === others.length) keepBlanks(before.length, after.length);
   }
 }
 
@@ -156,7 +126,7 @@ export function keptParts(before: string, after: string): KeptPart[] {
   for (const { start, end, lines: news } of hunks) {
     keepUpTo(start);
     const [olds, own] = [middle.slice(start, end), otherMiddle.slice(column, column + news.length)];
-    comparison.compareChanged(olds, own, [from, to]);
+    comparison.compareWords(olds.join(""), own.join(""), [from, to]);
     row = end;
     column += news.length;
     from += lengthOf(olds);
@@ -198,14 +168,19 @@ export class KeptPlaces {
     ];
   }
 
-  /** Behind the letter in its line behind which it stood, or before the one before which it did. */
+  /** At the end of its line, or else beside the letter beside which it stood. */
   placeOf(place: number): number {
     const [before, after] = [this.#before, this.#after];
     const [left, right] = this.#around(place);
     const start = before.lastIndexOf("\n", place - 1) + 1;
     const lineEnd = before.indexOf("\n", place);
     const end = lineEnd === -1 ? before.length : lineEnd;
-    if (left && left.before >= start) {
+    const isLeft = left !== undefined && left.before >= start;
+    if (isLeft && place === end) {
+      const last = after.indexOf("\n", left.after);
+      return last === -1 ? after.length : last;
+    }
+    if (isLeft && (left.before === place - 1 || right?.before !== place)) {
       let [own, other] = [left.before + 1, left.after + 1];
       for (; own < place && before[own] === after[other]; own++) other++;
       return other;
@@ -225,6 +200,12 @@ export class KeptPlaces {
     for (const line of lines.slice(0, rows)) at += line.length + 1;
     const length = lines[rows]?.length ?? 0;
     return at + (place > start && place === end ? length : Math.min(place - start, length));
+  }
+
+  isInChangedWord(place: number): boolean {
+    const word = WORD_END.exec(this.#before.slice(Math.max(0, place - 100), place));
+    const isWithin = word !== null && WORD_START.test(this.#before.slice(place, place + 1));
+    return isWithin && this.keptFrom(place - 1, place + 1).length < 2;
   }
 
   /** What stands between the kept letters around a place. */

@@ -45,6 +45,7 @@ export class TextHistory {
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
   /** With which the user has put another text in place of his. */
   readonly #chosen = new WeakMap<Step, () => boolean>();
+  #isTidying = false;
   /** Steps that had nothing to do on the way, as they were before. */
   readonly #idle = new WeakMap<Step, { way: Way; data: unknown; text: string }>();
 
@@ -57,11 +58,21 @@ export class TextHistory {
       const go = model[way].bind(model);
       model[way] = () => this.#go(way, go);
     }
+    const push = model.pushEditOperations.bind(model);
+    model.pushEditOperations = (...edits) =>
+      this.#isTidying ? this.#keepNext(() => push(...edits)) : push(...edits);
     const reopen = model.popStackElement.bind(model);
     model.popStackElement = () => {
       const step = lastStep(model, "undo");
       if (!step || !this.#texts.undo.has(step)) reopen();
     };
+  }
+
+  /** For what only tidies the text: whoever has gone back before can still go forth. */
+  async tidy(change: () => Promise<void>): Promise<void> {
+    this.#isTidying = true;
+    await change();
+    this.#isTidying = false;
   }
 
   /** Others have made this of the text. */
@@ -81,9 +92,8 @@ export class TextHistory {
    */
   choose(change: () => void, isWhole = () => false): Step | undefined {
     const model = this.#model;
-    const [version, before] = [model.getVersionId(), model.getValue()];
-    this.#note(lastStep(model, "redo"), "redo", before);
-    keepNextSteps(model, change);
+    const version = model.getVersionId();
+    this.#keepNext(change);
     const step = model.getVersionId() === version ? undefined : lastStep(model, "undo");
     if (step) this.#chosen.set(step, isWhole);
     return step;
@@ -112,6 +122,11 @@ export class TextHistory {
     this.#texts[way].set(step, text);
     moveToEnd(this.#model, step);
     return true;
+  }
+
+  #keepNext<T>(change: () => T): T {
+    this.#note(lastStep(this.#model, "redo"), "redo", this.#model.getValue());
+    return keepNextSteps(this.#model, change);
   }
 
   #note(step: Step | undefined, way: Way, text: string): void {

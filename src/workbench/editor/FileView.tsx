@@ -101,7 +101,8 @@ function TextView(props: FileViewProps) {
 
   const save = async () => {
     if (!document || isReading) return;
-    if (widget && loadEditorSettings().formatOnSave) await formatForSaving(widget);
+    if (widget && loadEditorSettings().formatOnSave)
+      await document.history.tidy(() => formatForSaving(widget));
     await document.save();
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;

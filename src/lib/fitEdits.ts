@@ -49,22 +49,28 @@ class Fitting {
 
   /** Where nobody has touched its words and what stands on both sides. */
   fitUntouched({ offset, old, text }: TextEdit): TextEdit | null {
+    const [before, after] = [this.#before, this.#after];
     const end = offset + old.length;
-    const [start] = this.#places.keptFrom(offset - 1, offset);
+    const kept = this.#places.keptFrom(offset, end);
+    const [last] = this.#places.keptFrom(offset - 1, offset);
     const [next] = this.#places.keptFrom(end, end + 1);
-    const [first] = this.#places.keptFrom(offset, end);
-    const place = first ?? (start === undefined ? (next ?? 0) : start + 1);
-    const isSame =
-      this.#after.startsWith(old, place) && this.#places.keptFrom(offset, end).length === old.length;
     const isBeside = (at: number, origin: number) =>
-      this.#places.originOf(at) === origin || (isLineEnd(this.#after, at) && isLineEnd(this.#before, origin));
+      this.#places.originOf(at) === origin || (isLineEnd(after, at) && isLineEnd(before, origin));
     // Signs that others have put behind the rest of the line stay with that.
-    const isRest = (at: number) =>
-      isLineEnd(this.#before, end) &&
-      !isWord(this.#after.slice(at, linesAround(this.#after, [at, at])[1])) &&
-      isWord(this.#after.slice(linesAround(this.#after, [place, place])[0], place));
-    const isFree = isBeside(place + old.length, end) || isRest(place + old.length);
-    return isSame && isBeside(place - 1, offset - 1) && isFree ? { offset: place, old, text } : null;
+    const isRest = (place: number) =>
+      isLineEnd(before, end) &&
+      !isWord(after.slice(place, linesAround(after, [place, place])[1])) &&
+      isWord(after.slice(linesAround(after, [place, place])[0], place - old.length));
+    const isSame = (place: number | undefined): place is number =>
+      place !== undefined &&
+      after.startsWith(old, place) &&
+      isBeside(place - 1, offset - 1) &&
+      (isBeside(place + old.length, end) || isRest(place + old.length));
+    if (kept.length < old.length) return null;
+    // Others may have written lines right above or right below.
+    const places = old ? [kept[0]] : [last === undefined ? 0 : last + 1, next ?? after.length];
+    const place = places.find(isSame);
+    return place === undefined ? null : { offset: place, old, text };
   }
 
   /** The lines around a range, where others have only changed signs and blanks in them, as formatters do. */
@@ -105,16 +111,18 @@ class Fitting {
       }
       return false;
     };
-    const closing = (text: string) => text.match(/[)\]}]/g)?.length ?? 0;
-    const brackets = closing(this.#before.slice(...own));
+    const bracketsIn = (text: string) => text.match(/[)\]}]/g) ?? [];
+    const brackets = bracketsIn(this.#before.slice(...own));
     let [from, to] = [start, end];
     for (;;) {
       const above = linesAround(after, [from - 1, from - 1]);
       const below = linesAround(after, [to, to]);
       // One bracket in a line of its own looks like the next one.
-      const isOwn = closing(after.slice(...below))
-        ? closing(after.slice(from, to)) < brackets
-        : !isFromElsewhere(below);
+      const closing = bracketsIn(after.slice(...below));
+      const closed = bracketsIn(after.slice(from, to));
+      const isOpen = (bracket: string) =>
+        brackets.filter((one) => one === bracket).length > closed.filter((one) => one === bracket).length;
+      const isOwn = closing.length > 0 ? closing.every(isOpen) : !isFromElsewhere(below);
       if (to < after.length && isOnlySigns(below) && isOwn) to = below[1];
       else if (from > 0 && isOnlySigns(above) && !isFromElsewhere(above)) from = above[0];
       else return [from, to];

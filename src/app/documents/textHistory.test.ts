@@ -76,3 +76,54 @@ it("goes forth again after the text was tidied", async () => {
   await model.redo();
   expect(model.getValue()).toBe("a = b + c;\n");
 });
+
+it("goes back and forth as if alone, however alike the lines are, while others write elsewhere", async () => {
+  const { editor } = await loadTestCodeEditor();
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+  const functions = Array.from(
+    { length: 20 },
+    (_, index) => `function f${index}() {\n  g({\n    a: 1,\n  });\n}\n`,
+  );
+  for (let trial = 0; trial < 300; trial++) {
+    const model = editor.createModel(functions.join("\n"), "plaintext");
+    const texts = [model.getValue()];
+    const history = new TextHistory(model, () => expect.unreachable());
+    for (let step = 1 + random(5); step > 0; step--) {
+      const line = 40 + random(12);
+      const [end, size] = [line + random(6), random(model.getLineLength(line))];
+      const block = { startLineNumber: line, startColumn: 1, endLineNumber: end, endColumn: 1 };
+      const word = { startLineNumber: line, startColumn: 1 + size, endLineNumber: line, endColumn: 1 + size };
+      const from = { ...block, startLineNumber: line - 20 - random(9), endLineNumber: end - 20 };
+      const edits = [
+        { range: { ...block, endLineNumber: line }, text: model.getValueInRange(from) },
+        { range: block, text: "" },
+        { range: word, text: `own${step}` },
+        { range: word, text: "\n" },
+      ];
+      const edit = edits[random(edits.length)] as (typeof edits)[0];
+      if (model.getValueInRange(edit.range) === edit.text) continue;
+      model.pushStackElement();
+      model.pushEditOperations([], [edit], () => null);
+      texts.push(model.getValue());
+    }
+    let at = texts.length - 1;
+    const back = random(texts.length);
+    for (; at > back; at--) await model.undo();
+    const place = [2, 17][random(2)];
+    const withOthers = (text: string) =>
+      text.replace(`function f${place}() {\n`, `function others() {\n  f();\n}\n\nfunction f${place}(x) {\n`);
+    history.write(withOthers(model.getValue()));
+    for (let steps = 0; steps < 10; steps++) {
+      const way = random(2) && at < texts.length - 1 ? "redo" : "undo";
+      if (way === "undo" && at === 0) continue;
+      at += way === "redo" ? 1 : -1;
+      await model[way]();
+      expect(model.getValue(), `trial ${trial}`).toBe(withOthers(texts[at] ?? ""));
+    }
+    model.dispose();
+  }
+});

@@ -149,21 +149,32 @@ export class KeptPlaces {
     this.#parts = keptParts(before, after);
   }
 
+  /** Of the last part that begins up to a place; -1 if there is none. */
+  #indexUpTo(place: number, side: "before" | "after"): number {
+    let [low, high] = [0, this.#parts.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((this.#parts[middle]?.[side] ?? 0) <= place) low = middle + 1;
+      else high = middle;
+    }
+    return low - 1;
+  }
+
   /** The last letter before a place that is kept, and the first one from there on. */
   #around(place: number): [left: KeptPart | undefined, right: KeptPart | undefined] {
-    const next = this.#parts.findIndex(({ before, length }) => before + length > place);
+    const index = this.#indexUpTo(place, "before");
+    const found = this.#parts[index];
+    const next = found && found.before + found.length > place ? index : index + 1;
     const part = this.#parts[next];
     const isWithin = part && part.before < place;
-    const last = isWithin ? part : this.#parts.at(next === -1 ? -1 : next - 1);
+    const last = isWithin ? part : this.#parts[next - 1];
     const shifted = (shift: number, { before, after }: KeptPart) => ({
       before: before + shift,
       after: after + shift,
       length: 1,
     });
     return [
-      last && (next !== 0 || isWithin)
-        ? shifted(Math.min(place - last.before, last.length) - 1, last)
-        : undefined,
+      last && shifted(Math.min(place - last.before, last.length) - 1, last),
       part && shifted(Math.max(0, place - part.before), part),
     ];
   }
@@ -216,15 +227,19 @@ export class KeptPlaces {
 
   /** Where a letter of the later text stood, or -1. */
   originOf(place: number): number {
-    const part = this.#parts.findLast(({ after }) => after <= place);
+    const part = this.#parts[this.#indexUpTo(place, "after")];
     return part && place < part.after + part.length ? part.before + place - part.after : -1;
   }
 
   /** Where the letters from one place up to another stand now, as far as they are kept. */
   keptFrom(start: number, end: number): number[] {
-    return this.#parts.flatMap(({ before, after, length }) => {
-      const [from, to] = [Math.max(start, before), Math.min(end, before + length)];
-      return Array.from({ length: Math.max(0, to - from) }, (_, index) => after + from - before + index);
-    });
+    const places: number[] = [];
+    for (let index = Math.max(0, this.#indexUpTo(start, "before")); index < this.#parts.length; index++) {
+      const { before, after, length } = this.#parts[index] as KeptPart;
+      if (before >= end) break;
+      for (let place = Math.max(start, before); place < Math.min(end, before + length); place++)
+        places.push(after + place - before);
+    }
+    return places;
   }
 }

@@ -153,7 +153,8 @@ class Fitting {
   isThere({ offset, old, text }: TextEdit): boolean {
     const own = linesOf(text);
     if (old || own.length === 0) return false;
-    const others = [offset - 1, offset, offset + 1].flatMap((place) => linesOf(this.#places.gapAt(place)));
+    const places = /^\n|\n$/.test(text) ? [offset - 1, offset, offset + 1] : [offset];
+    const others = places.flatMap((place) => linesOf(this.#places.gapAt(place)));
     return own.every((line) => others.some((other) => other.includes(line)));
   }
 
@@ -191,12 +192,11 @@ class Fitting {
       if (isWord(after[place] ?? "") && !isOwn(place)) return "changed";
 
     // What he has typed beside them: its signs, and blanks that are there still.
-    const [lead, trail] = [/^[^\p{L}\p{N}_]*/u, /[^\p{L}\p{N}_]*$/u].map(
-      (signs) => signs.exec(old)?.[0] ?? "",
-    );
+    let lead = /^[^\p{L}\p{N}_]*/u.exec(old)?.[0] ?? "";
+    let trail = /[^\p{L}\p{N}_]*$/u.exec(old)?.[0] ?? "";
     let [start, end] = [first, last + 1];
-    for (const sign of [...(lead ?? "")].reverse()) if (after[start - 1] === sign) start--;
-    for (const sign of trail ?? "") if (after[end] === sign) end++;
+    for (; lead && after[start - 1] === lead.at(-1); lead = lead.slice(0, -1)) start--;
+    for (; trail && after[end] === trail[0]; trail = trail.slice(1)) end++;
     // A word to which others have put something is another one.
     const isPart = (one: string | undefined, other: string | undefined) =>
       /\S/.test(one ?? "") && /\S/.test(other ?? "");

@@ -153,6 +153,31 @@ it("tidies what is saved as the project wants it, also where nothing formats it"
   await rm(path.join(project, ".editorconfig"));
 });
 
+it("types on in a fresh line after saving, and at a second caret", async () => {
+  const file = await openNew("fresh.ts", "");
+  await type("function lamp() {");
+  await keys("Enter");
+  await type("on();");
+  await keys("Enter");
+  await keys("Control", "s");
+  await soon(() => readFile(file, "utf8")).toContain("  on();\n");
+  await type("off();");
+  await keys("Control", "s");
+  const whole = "function lamp() {\n  on();\n  off();\n}\n";
+  await soon(() => readFile(file, "utf8")).toBe(whole);
+  const { page } = app;
+  const line = await page.locator("::-p-text(on();)").waitHandle();
+  const box = await line.boundingBox();
+  if (!box) expect.unreachable();
+  await page.keyboard.down("Alt");
+  await page.mouse.click(box.x + box.width - 1, box.y + box.height / 2);
+  await page.keyboard.up("Alt");
+  await type("// ");
+  await soon(async () => (await readFile(file, "utf8")).split("// ").length).toBe(3);
+  await keys("Control", "w");
+  await rm(file);
+});
+
 it("ends a line after a word that is whole already", async () => {
   const page = await openNew("page.html", "");
   await type("<input req");

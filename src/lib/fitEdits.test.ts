@@ -48,6 +48,12 @@ const CASES: [name: string, typed: string, later: string, undone: string | null]
     "守塔人住在大屋里很久了\n",
     "守塔人住在大屋里\n",
   ],
+  [
+    "deeper lines around deleted ones",
+    "for a:\n  b\n<  c\n>d\n",
+    "with e:\n  for a:\n    b\nd\n",
+    "with e:\n  for a:\n    b\n    c\nd\n",
+  ],
   ["a line end that he has put in", "a[\n]b\nc\n", "a\nb\nx\nc\n", "ab\nx\nc\n"],
   ["a replaced word", "a <b>[own] c\n", "a own c d\n", "a b c d\n"],
   ["a replaced word changed", "a <b>[own] c\n", "a other c\n", null],

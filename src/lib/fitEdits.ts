@@ -70,7 +70,20 @@ class Fitting {
     // Others may have written lines right above or right below.
     const places = old ? [kept[0]] : [last === undefined ? 0 : last + 1, next ?? after.length];
     const place = places.find(isSame);
-    return place === undefined ? null : { offset: place, old, text };
+    return place === undefined ? null : { offset: place, old, text: this.#indent(text, offset, place) };
+  }
+
+  /** Whole lines come back as deep as the line above them stands by now. */
+  #indent(text: string, offset: number, place: number): string {
+    const isBelow = text.startsWith("\n") && isLineEnd(this.#before, offset);
+    const isLines = isWord(text) && (isBelow || (text.endsWith("\n") && isLineEnd(this.#before, offset - 1)));
+    const lineAbove = (all: string, end: number) => all.slice(0, end).trimEnd().split("\n").at(-1) ?? "";
+    const [own, other] = [lineAbove(this.#before, offset), lineAbove(this.#after, place)];
+    const [from, to] = [indentOf(own), indentOf(other)];
+    if (!isLines || from === to || own.trim() !== other.trim()) return text;
+    if (to.startsWith(from)) return text.replace(/^(?=[^\S\n]*\S)/gm, to.slice(from.length));
+    const less = from.startsWith(to) ? from.length - to.length : 0;
+    return text.replace(/^[^\S\n]+/gm, (blanks) => blanks.slice(Math.min(less, blanks.length)));
   }
 
   /** The lines around a range, where others have only changed signs and blanks in them, as formatters do. */

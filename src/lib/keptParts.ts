@@ -187,11 +187,12 @@ export class KeptPlaces {
     const lineEnd = before.indexOf("\n", place);
     const end = lineEnd === -1 ? before.length : lineEnd;
     const isLeft = left !== undefined && left.before >= start;
-    if (isLeft && place === end) {
-      const last = after.indexOf("\n", left.after);
-      return last === -1 ? after.length : last;
-    }
-    if (isLeft && (left.before === place - 1 || right?.before !== place)) {
+    const isBeside = isLeft && left.before === place - 1;
+    // Behind a word, also when others have made another one of it, or put signs there.
+    const isBeforeBlanks = right !== undefined && before.slice(place, right.before).trim() === "";
+    if (isLeft && place === end && /\S/.test(before[place - 1] ?? ""))
+      return this.#behindNews(left.after + 1);
+    if (isLeft && (isBeside || !isBeforeBlanks || right.before > end)) {
       let [own, other] = [left.before + 1, left.after + 1];
       for (; own < place && before[own] === after[other]; own++) other++;
       return other;
@@ -211,6 +212,20 @@ export class KeptPlaces {
     for (const line of lines.slice(0, rows)) at += line.length + 1;
     const length = lines[rows]?.length ?? 0;
     return at + (place > start && place === end ? length : Math.min(place - start, length));
+  }
+
+  /** Behind what others have put into a line, up to the next letter that was there. */
+  #behindNews(place: number): number {
+    let end = place;
+    for (let at = place; at < this.#after.length && this.#after[at] !== "\n" && this.originOf(at) < 0; at++)
+      if (/\S/.test(this.#after[at] ?? "")) end = at + 1;
+    return end;
+  }
+
+  /** Right behind the last kept letter before it. */
+  placeBehind(place: number): number {
+    const [left] = this.#around(place);
+    return left ? left.after + 1 : 0;
   }
 
   isInChangedWord(place: number): boolean {

@@ -30,6 +30,15 @@ export function createMenus({ root, element, post }: Layer): Menus {
   const chooseInBar = (id: number) => post({ type: "menu", id });
   let act = chooseInBar;
   let altAlone = false;
+  // Whoever presses the mouse meanwhile means that.
+  for (const event of ["pointerdown", "wheel"])
+    document.addEventListener(
+      event,
+      () => {
+        altAlone = false;
+      },
+      { capture: true, passive: true },
+    );
 
   const isActive = () =>
     [bar, ...open.map(({ menu }) => menu)].some((menu) => menu.contains(root.activeElement));

@@ -1,5 +1,6 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
 import type { editor, languages } from "monaco-editor";
+import { keepBlanks } from "../../lib/keepBlanks.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
@@ -31,7 +32,8 @@ export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
 
 const FORMAT = "editor.action.formatDocument";
-const beingSaved = new WeakSet<editor.ITextModel>();
+/** Texts that are being saved, and where somebody is about to type in them. */
+const beingSaved = new WeakMap<editor.ITextModel, number[]>();
 
 /** As the user asks for it, who also hears why nothing happens. */
 export function formatDocument(widget: editor.ICodeEditor): void {
@@ -49,7 +51,10 @@ export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Pro
   const model = widget.getModel();
   if (!model) return;
   if (!canFormat(model.getLanguageId())) return tidy(model);
-  beingSaved.add(model);
+  const carets = (widget.getSelections() ?? []).map((selection) =>
+    model.getOffsetAt(selection.getPosition()),
+  );
+  beingSaved.set(model, carets);
   await widget
     .getAction(FORMAT)
     ?.run()
@@ -108,7 +113,9 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
           // Somebody else's rules, which this one doesn't know, are better left alone than broken.
           const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
           const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
-          const text = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
+          const formatted = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
+          const carets = beingSaved.get(model) ?? [];
+          const text = carets.length === 1 ? keepBlanks(code, formatted, carets[0] ?? 0) : formatted;
           // The widget keeps the ends of lines apart from the text.
           const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];
           return text === code ? [] : [{ range: model.getFullModelRange(), text, eol }];

@@ -1,6 +1,7 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
 import { joinApart, joinTexts } from "../../lib/joinTexts.ts";
+import { keepBlanks } from "../../lib/keepBlanks.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
@@ -347,10 +348,20 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
+  /** A formatter that runs after each save mustn't take away the line in which the user is about to go on. */
+  #withBlanks(text: string): string {
+    const widget = this.#codeEditor
+      .getEditors()
+      .find((each) => each.getModel() === this.model && each.hasTextFocus());
+    const caret = widget?.getPosition();
+    const isUniform = this.#lineEnds.text === this.model.getValue();
+    return caret && isUniform ? keepBlanks(this.model.getValue(), text, this.model.getOffsetAt(caret)) : text;
+  }
+
   #take(text: string, { isChosen = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
-    else this.#write(text, (next) => this.history.write(next));
+    else this.#write(text, (next) => this.history.write(this.#withBlanks(next)));
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);

@@ -60,6 +60,21 @@ it.each(
   expect((await stepsBack(true)).map(seen)).toEqual(expected.map(seen));
 });
 
+it("leaves a new line whole in which others have changed a word", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel("a\nz\n", "typescript");
+  const widget = editor.create(document.createElement("div"), { model });
+  const left: string[] = [];
+  const history = new TextHistory(model, () => left.push(model.getValue()));
+  widget.setPosition({ lineNumber: 1, column: 2 });
+  for (const text of "\nconst last = items") widget.trigger("keyboard", "type", { text });
+  const changed = model.getValue().replace("items", "orders");
+  history.write(changed);
+  while (model.canUndo()) await model.undo();
+  expect([model.getValue(), new Set(left)]).toEqual([changed, new Set([changed])]);
+  widget.dispose();
+});
+
 it("goes forth again after the text was tidied", async () => {
   const { editor } = await loadTestCodeEditor();
   const model = editor.createModel("a\n", "typescript");

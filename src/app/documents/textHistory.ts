@@ -1,5 +1,6 @@
 import type { editor, ISelection } from "monaco-editor";
 import { applyTo, fitEdits, type TextEdit } from "../../lib/fitEdits.ts";
+import { KeptPlaces } from "../../lib/keptParts.ts";
 import {
   type Change,
   keepNextSteps,
@@ -20,6 +21,11 @@ const editsOf = ({ changes }: StepData, way: Way): TextEdit[] =>
       ? { offset: newPosition, old: newText, text: oldText }
       : { offset: oldPosition, old: oldText, text: newText },
   );
+
+const lineAt = (text: string, place: number) => {
+  const end = text.indexOf("\n", place);
+  return text.slice(text.lastIndexOf("\n", place - 1) + 1, end === -1 ? text.length : end);
+};
 
 function caretAt(text: string, offset: number): ISelection[] {
   const lines = text.slice(0, offset).split("\n");
@@ -45,6 +51,8 @@ export class TextHistory {
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
   /** With which the user has put another text in place of his. */
   readonly #chosen = new WeakMap<Step, () => boolean>();
+  /** Lines in which a step was left out: what he typed there before that would leave pieces behind. */
+  readonly #left = new Set<string>();
   #isTidying = false;
   /** Steps that had nothing to do on the way, as they were before. */
   readonly #idle = new WeakMap<Step, { way: Way; data: unknown; text: string }>();
@@ -156,7 +164,7 @@ export class TextHistory {
     return gone;
   }
 
-  /** Answers false where others have changed the step's words: then it does nothing. */
+  /** Answers false where others have changed or taken away the step's words: then it does nothing. */
   #fit(step: Step, way: Way): boolean {
     const text = this.#texts[way].get(step);
     this.#texts[way].delete(step);
@@ -170,7 +178,8 @@ export class TextHistory {
     const fitted = this.#fitted(step, way, edits, text);
     if (!fitted?.length) this.#idle.set(step, { way, data: step._data, text });
     writeStep(step, this.#stepFor(way, data, fitted ?? [], now));
-    return fitted !== null;
+    // What the user has chosen between is another matter.
+    return Boolean(fitted?.length) || this.#chosen.has(step);
   }
 
   #fitted(step: Step, way: Way, edits: TextEdit[], text: string): TextEdit[] | null {
@@ -178,7 +187,18 @@ export class TextHistory {
     const isWhole = this.#chosen.get(step);
     // He chose between two texts that stand here no longer.
     if (isWhole && way === "redo") return [];
-    return isWhole?.() ? editsBetween(now, applyTo(text, edits)) : fitEdits(edits, text, now);
+    if (isWhole?.()) return editsBetween(now, applyTo(text, edits));
+    const fitted = fitEdits(edits, text, now);
+    if (way === "redo") this.#left.clear();
+    else if (!fitted) {
+      const places = new KeptPlaces(text, now);
+      for (const { offset } of edits) this.#left.add(lineAt(now, places.placeOf(offset)));
+    } else {
+      const isLeft = ({ offset, old }: TextEdit) =>
+        [offset, offset + old.length].some((place) => this.#left.has(lineAt(now, place)));
+      if (fitted.some(isLeft)) return null;
+    }
+    return fitted;
   }
 
   #stepFor(way: Way, data: StepData, edits: readonly TextEdit[], now: string): StepData {

@@ -21,6 +21,8 @@ export function applyTo(text: string, edits: readonly TextEdit[]): string {
 }
 
 const wordsOf = (text: string) => tokensOf(text).filter(isWord).join(" ");
+/** What a formatter does changes signs and blanks only. */
+export const hasSameWords = (text: string, other: string): boolean => wordsOf(text) === wordsOf(other);
 /** Those with words in them, without their blanks. */
 const linesOf = (text: string) =>
   text
@@ -162,6 +164,19 @@ class Fitting {
     return range === "changed" ? range : { offset: range[0], old: this.#after.slice(...range), text };
   }
 
+  /** Whether it takes out the end of a line behind which others have written. */
+  joins({ offset, old, text }: TextEdit): boolean {
+    let same = 0;
+    while (same < text.length && old[same] === text[same]) same++;
+    const gone = old.slice(same);
+    if (same < text.length || !gone.includes("\n") || gone.trim()) return false;
+    const after = this.#after;
+    const [start, end] = [offset + same, offset + old.length];
+    const next = end + indentOf(after.slice(end)).length;
+    const isBehind = after.slice(linesAround(after, [start, start])[0], start).trim() !== "";
+    return isBehind && !isLineEnd(after, next) && this.#places.originOf(next) === -1;
+  }
+
   /** Whether others have written the same lines there. A line may be told as beginning with its end. */
   isThere({ offset, old, text }: TextEdit): boolean {
     const own = linesOf(text);
@@ -276,5 +291,5 @@ export function fitEdits(edits: readonly TextEdit[], before: string, after: stri
     const last = found[index - 1];
     return !last || last.offset + last.old.length <= offset;
   });
-  return isApart ? found : null;
+  return isApart && !found.some((edit) => fitting.joins(edit)) ? found : null;
 }

@@ -1,9 +1,9 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
 import type { editor, languages } from "monaco-editor";
-import { keepBlanks } from "../../lib/keepBlanks.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
+import { keepUnfinished } from "../documents/keepUnfinished.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
 import { showToast } from "../notices/notices.ts";
 import { createWorkerClient } from "../workerCalls.ts";
@@ -115,7 +115,7 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
           const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
           const formatted = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
           const carets = beingSaved.get(model) ?? [];
-          const text = carets.length === 1 ? keepBlanks(code, formatted, carets[0] ?? 0) : formatted;
+          const text = carets.length === 1 ? keepUnfinished(code, formatted, carets[0] ?? 0) : formatted;
           // The widget keeps the ends of lines apart from the text.
           const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];
           return text === code ? [] : [{ range: model.getFullModelRange(), text, eol }];

@@ -1,7 +1,6 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
 import { joinApart, joinTexts } from "../../lib/joinTexts.ts";
-import { keepBlanks } from "../../lib/keepBlanks.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
@@ -22,6 +21,7 @@ import { lastStep } from "../codeEditor/undoHistory.ts";
 import { showToast } from "../notices/notices.ts";
 import { CommonText } from "./commonText.ts";
 import { keepPlaces } from "./keepPlaces.ts";
+import { keepUnfinished } from "./keepUnfinished.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { replaceText } from "./textEdits.ts";
@@ -349,19 +349,21 @@ export class TextDocument {
   }
 
   /** A formatter that runs after each save mustn't take away the line in which the user is about to go on. */
-  #withBlanks(text: string): string {
+  #withUnfinished(text: string): string {
     const widget = this.#codeEditor
       .getEditors()
       .find((each) => each.getModel() === this.model && each.hasTextFocus());
     const caret = widget?.getPosition();
     const isUniform = this.#lineEnds.text === this.model.getValue();
-    return caret && isUniform ? keepBlanks(this.model.getValue(), text, this.model.getOffsetAt(caret)) : text;
+    return caret && isUniform
+      ? keepUnfinished(this.model.getValue(), text, this.model.getOffsetAt(caret))
+      : text;
   }
 
   #take(text: string, { isChosen = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
-    else this.#write(text, (next) => this.history.write(this.#withBlanks(next)));
+    else this.#write(text, (next) => this.history.write(this.#withUnfinished(next)));
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);

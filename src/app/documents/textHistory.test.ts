@@ -60,6 +60,30 @@ it.each(
   expect((await stepsBack(true)).map(seen)).toEqual(expected.map(seen));
 });
 
+it("keeps the end of a line behind which others have written", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel("", "typescript");
+  const history = new TextHistory(model, () => {});
+  const insert = (text: string, lineNumber: number, column: number) => {
+    const range = {
+      startLineNumber: lineNumber,
+      startColumn: column,
+      endLineNumber: lineNumber,
+      endColumn: column,
+    };
+    model.pushStackElement();
+    model.pushEditOperations([], [{ range, text }], () => null);
+  };
+  insert("f() {}", 1, 1);
+  insert("\n  \n", 1, 6);
+  insert("// todo", 2, 3);
+  history.write("f() {\n  g();\n}");
+  await model.undo();
+  await model.undo();
+  expect(model.getValue()).toBe("f() {\n  g();\n}");
+  model.dispose();
+});
+
 it("leaves a new line whole in which others have changed a word", async () => {
   const { editor } = await loadTestCodeEditor();
   const model = editor.createModel("a\nz\n", "typescript");

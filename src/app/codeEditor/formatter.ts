@@ -59,7 +59,8 @@ export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Pro
     .getAction(FORMAT)
     ?.run()
     .catch(() => {});
-  beingSaved.delete(model);
+  // The next save may have begun meanwhile.
+  if (beingSaved.get(model) === carets) beingSaved.delete(model);
 }
 
 /** The formatter does this by itself, in the languages that it knows. */
@@ -105,6 +106,7 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();
+        const carets = beingSaved.get(model) ?? [];
         const place = placeOfFile(fileOfUri(model.uri));
         const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
         try {
@@ -114,7 +116,6 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
           const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
           const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
           const formatted = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
-          const carets = beingSaved.get(model) ?? [];
           const text = carets.length === 1 ? keepUnfinished(code, formatted, carets[0] ?? 0) : formatted;
           // The widget keeps the ends of lines apart from the text.
           const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];

@@ -20,9 +20,12 @@ export function applyTo(text: string, edits: readonly TextEdit[]): string {
   return result + text.slice(at);
 }
 
-const wordsOf = (text: string) => tokensOf(text).filter(isWord).join(" ");
-/** What a formatter does changes signs and blanks only. */
-export const hasSameWords = (text: string, other: string): boolean => wordsOf(text) === wordsOf(other);
+const senseOf = (text: string) =>
+  tokensOf(text)
+    .filter((token) => !/[,;'"`()]/.test(token))
+    .join(" ");
+/** Whether only that differs which formatters change. An operator is no such sign. */
+export const isFormatted = (text: string, other: string): boolean => senseOf(text) === senseOf(other);
 /** Those with words in them, without their blanks. */
 const linesOf = (text: string) =>
   text
@@ -104,7 +107,7 @@ class Fitting {
       const [start, end] = linesAround(before, [origins[0] ?? 0, origins.at(-1) ?? 0]);
       if (origins.includes(-1)) return null;
       if (start >= lines[0] && end <= lines[1])
-        return wordsOf(before.slice(...lines)) === wordsOf(after.slice(...others))
+        return isFormatted(before.slice(...lines), after.slice(...others))
           ? { before: lines, after: others }
           : null;
       lines = [Math.min(start, lines[0]), Math.max(end, lines[1])];

@@ -11,6 +11,7 @@ it.each([
   ["key: |\n", "key:\n", "key: |\n"],
   ["a|\nb  \n", "a;\nb\n", "a|;\nb\n"],
   ["a |\n", "a other\n", "a |other\n"],
+  ["a = |1\n", "a = -1\n", "a = |-1\n"],
 ])("leaves the lines in which somebody is about to type on: %j", (typed, formatted, kept) => {
   const caret = typed.indexOf("|");
   expect(keepUnfinished(typed.replace("|", ""), formatted, caret)).toBe(kept.replace("|", ""));

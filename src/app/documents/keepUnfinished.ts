@@ -1,4 +1,4 @@
-import { applyTo, hasSameWords } from "../../lib/fitEdits.ts";
+import { applyTo, isFormatted } from "../../lib/fitEdits.ts";
 import { editsBetween } from "./textEdits.ts";
 
 /**
@@ -9,7 +9,7 @@ export function keepUnfinished(before: string, after: string, caret: number): st
   if (/\S/.test(before[caret - 1] ?? "\n")) return after;
   const edits = editsBetween(before, after);
   const isElsewhere = edits.filter(
-    ({ offset, old, text }) => caret < offset - 1 || offset + old.length < caret || !hasSameWords(old, text),
+    ({ offset, old, text }) => caret < offset - 1 || offset + old.length < caret || !isFormatted(old, text),
   );
   return isElsewhere.length === edits.length ? after : applyTo(before, isElsewhere);
 }

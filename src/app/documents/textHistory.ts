@@ -1,6 +1,6 @@
 import type { editor, ISelection } from "monaco-editor";
 import { applyTo, fitEdits, type TextEdit } from "../../lib/fitEdits.ts";
-import { KeptPlaces } from "../../lib/keptParts.ts";
+import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
 import {
   type Change,
   keepNextSteps,
@@ -79,8 +79,11 @@ export class TextHistory {
   /** For what only tidies the text: whoever has gone back before can still go forth. */
   async tidy(change: () => Promise<void>): Promise<void> {
     this.#isTidying = true;
-    await change();
-    this.#isTidying = false;
+    try {
+      await change();
+    } finally {
+      this.#isTidying = false;
+    }
   }
 
   /** Others have made this of the text. */
@@ -170,7 +173,10 @@ export class TextHistory {
     this.#texts[way].delete(step);
     const now = this.#model.getValue();
     const data = text === undefined || text === now ? undefined : readStep(step);
-    if (text === undefined || !data) return true;
+    if (text === undefined || !data) {
+      this.#left.clear();
+      return true;
+    }
     const edits = editsOf(data, way);
     // The next one that way was made for what this one would have led to.
     this.#note(stepsOf(this.#model, way).at(-2), way, applyTo(text, edits));
@@ -192,7 +198,8 @@ export class TextHistory {
     if (way === "redo") this.#left.clear();
     else if (!fitted) {
       const places = new KeptPlaces(text, now);
-      for (const { offset } of edits) this.#left.add(lineAt(now, places.placeOf(offset)));
+      const lines = edits.map(({ offset }) => lineAt(now, places.placeOf(offset)));
+      for (const line of lines.filter(isWord)) this.#left.add(line);
     } else {
       const isLeft = ({ offset, old }: TextEdit) =>
         [offset, offset + old.length].some((place) => this.#left.has(lineAt(now, place)));

@@ -82,21 +82,21 @@ it("takes a change to three files back in all of them, and does it again", async
   writeFileSync(path.join(root, "c.txt"), "lantern // lamp\n");
 
   // Into the change: all stay, unless the user wants it only here.
-  writeFileSync(path.join(root, "b.txt"), "lanterns lamp\n");
-  const after = changed.with(1, "lanterns lamp");
+  writeFileSync(path.join(root, "b.txt"), "lantern! lamp\n");
+  const after = changed.with(1, "lantern! lamp");
   await a.model.undo();
   await expect.poll(() => mayGoAlone.mock.calls).toEqual([["undo", a, [b]]]);
   expect([onDisk(), shown()]).toEqual([after, after]);
   mayGoAlone.mockImplementationOnce(async () => {
-    writeFileSync(path.join(root, "a.txt"), "lanterns lamp\n");
+    writeFileSync(path.join(root, "a.txt"), "lantern! lamp\n");
     return true;
   });
   await a.model.undo();
   await expect.poll(() => mayGoAlone.mock.calls.at(-1)).toEqual(["undo", a, [a]]);
-  expect(onDisk()).toEqual(after.with(0, "lanterns lamp"));
+  expect(onDisk()).toEqual(after.with(0, "lantern! lamp"));
   mayGoAlone.mockResolvedValueOnce(true);
   await c.model.undo();
-  await expect.poll(onDisk).toEqual(["lanterns lamp", "lanterns lamp", "// lamp"]);
+  await expect.poll(onDisk).toEqual(["lantern! lamp", "lantern! lamp", "// lamp"]);
 });
 
 it("goes on beside what somebody else writes at the same moment, and changes nothing where both meet", async () => {

@@ -139,7 +139,7 @@ export function createPlatform(): Platform {
     const host = window?.host;
     if (action === "quit") void askToQuit();
     else if (action === "about") showAbout();
-    else if (action === "close") void window?.mayClose().then((yes) => yes && window.leave());
+    else if (action === "close") void window?.close();
     else if (action === "minimize") host?.minimize();
     else if (action === "reload" || action === "forceReload")
       void host?.reload({ ignoreCache: action === "forceReload", isByUser: true });

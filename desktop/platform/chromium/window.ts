@@ -65,8 +65,10 @@ export interface ChromiumWindow {
   hasMenuBar: boolean;
   /** Asks whoever guards the window. */
   mayClose(): Promise<boolean>;
-  /** As its own button does, after which web pages in it may ask for what was typed. Whether it has closed. */
+  /** Web pages in it may ask for what was typed. Whether it has closed. */
   leave(): Promise<boolean>;
+  /** As its own button does: first whoever guards it may ask, then its web pages. */
+  close(): Promise<boolean>;
   /** The application ends: nobody is asked any more, but its pages still keep what was typed last. */
   end(): Promise<void>;
   edit(command: EditCommand): void;
@@ -122,6 +124,22 @@ async function enableScripts(session: CDPSession): Promise<void> {
     session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
   });
   await session.send("Runtime.enable");
+}
+
+/** Remembers that it was asked, until the answer brings a new one. */
+const CLOSE_WATCH = `(function watch(event) {
+  watch.wasAsked = true;
+  event.preventDefault();
+})`;
+
+/**
+ * The browser asks all documents of a window that closes, but only the one of a frame that is led elsewhere. The
+ * window's own one may be busy: it was asked before, so it also answers that first.
+ */
+async function isAskedToClose(session: CDPSession): Promise<boolean> {
+  const expression = "window.onbeforeunload?.wasAsked === true";
+  const answer = await session.send("Runtime.evaluate", { expression }).catch(() => null);
+  return answer?.result.value === true;
 }
 
 /**
@@ -181,6 +199,8 @@ export function createChromiumWindow(
   let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
   let isEnding = false;
   let closingPopups: Promise<boolean> | null = null;
+  let decision: { isReload: boolean; answer: Promise<boolean> } | null = null;
+  let closing: Promise<boolean> | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -261,11 +281,7 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(
-    session: CDPSession,
-    { targetId, blankUrl, pages, popups }: OpenedWindow,
-    link: PageLink,
-  ): void {
+  function listen(session: CDPSession, { targetId, blankUrl, popups }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
@@ -289,17 +305,18 @@ export function createChromiumWindow(
         return;
       }
       if (isEnding) return void answer(true);
-      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
-      // while the window closes would never be asked about running work.
       if (isWebPage) clearTimeout(leaving?.patience);
-      if (isWebPage && (isDeparting || pages.isLeaving(frameId) || !closeGuard)) return;
-      if (isDeparting) void answer(true);
-      else
-        void popups
+      const refuse = () =>
+        popups
           .stay()
           .then(() => answer(false))
-          .then(() => mayClose())
-          .then((yes) => yes && leave());
+          .then(close);
+      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
+      // while the window closes would never be asked about running work.
+      if (isWebPage) {
+        if (!isDeparting && closeGuard) void isAskedToClose(session).then((yes) => yes && refuse());
+      } else if (isDeparting) void answer(true);
+      else void refuse();
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
       if (result || !isAskedToLeave) return;
@@ -389,18 +406,35 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  async function mayClose(isReload = false): Promise<boolean> {
+  async function askGuard(isReload: boolean): Promise<boolean> {
     const ask = await closeGuard?.(isReload);
     // Once it has gone by itself, whoever ended it is asked in the next one.
     return !destroyed && ((await ask?.()) ?? true);
+  }
+  /** Whoever asks again meanwhile gets the same answer. It says nothing of another way to go, which has to wait. */
+  async function mayClose(isReload = false): Promise<boolean> {
+    if (decision) return decision.isReload === isReload && decision.answer;
+    const answer = askGuard(isReload).finally(() => {
+      decision = null;
+    });
+    decision = { isReload, answer };
+    return answer;
+  }
+  /** As a whole, so that nobody who presses the button twice is asked twice. */
+  function close(): Promise<boolean> {
+    closing ??= mayClose()
+      .then((yes) => yes && leave())
+      .finally(() => {
+        closing = null;
+      });
+    return closing;
   }
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go or is loaded anew.
    */
   async function guardPage(isGuarded = closeGuard !== null && !leaving): Promise<void> {
-    const guard = isGuarded ? "(event) => event.preventDefault()" : "null";
-    const expression = `window.onbeforeunload = ${guard}`;
+    const expression = `window.onbeforeunload = ${isGuarded ? CLOSE_WATCH : "null"}`;
     await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
 
@@ -550,6 +584,7 @@ export function createChromiumWindow(
     hasMenuBar: options.bridge === true && options.frame !== false,
     mayClose,
     leave,
+    close,
     end,
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),

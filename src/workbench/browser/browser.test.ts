@@ -52,6 +52,12 @@ it("knows a page's own steps back and forward from new ones", () => {
   expect(pageShown(askAgain(answered), "/b", "5").urls).toEqual(answered.urls);
 });
 
+it("keeps the way forward when the page that one goes back from still has something to tell", () => {
+  const before = pageShown(pageShown(startHistory("/a"), "/a", "1"), "/b", "2");
+  const late = pageShown(stepInHistory(before, -1), "/b", "2");
+  expect(pageShown(late, "/a", "1")).toEqual({ ...before, index: 0 });
+});
+
 it("picks elements of a page and words the wish for their change", () => {
   Object.assign(globalThis, { CSS: { escape: (text: string) => text } });
   const before = document.documentElement.innerHTML;

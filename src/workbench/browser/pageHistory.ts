@@ -45,6 +45,16 @@ export function stepInHistory(history: PageHistory, step: -1 | 1): PageHistory {
 
 /** The page tells where it is: the end of the pane's own request, or a step that the user took in the page. */
 export function pageShown(history: PageHistory, url: string, slot = ""): PageHistory {
+  // What the page that is being left had still to tell is no arrival.
+  const { left } = history;
+  if (
+    left &&
+    slot &&
+    slot === left.slots[left.index] &&
+    slot !== history.slots[history.index] &&
+    url === currentUrl(left)
+  )
+    return history;
   const arrived = { arriving: false, left: null };
   const inPlace = (now: PageHistory) => ({
     ...now,

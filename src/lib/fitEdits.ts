@@ -78,6 +78,75 @@ class Fitting {
     return place === undefined ? null : { offset: place, old, text: this.#indent(text, offset, place) };
   }
 
+  /**
+   * Whole lines that were only put in or only taken out, wherever others have moved them, and whatever they have made of the lines
+   * around them. Such lines may be told as beginning with the end of the one above, or as ending with their own.
+   */
+  fitLines({ offset, old, text }: TextEdit): TextEdit | null {
+    const [before, after] = [this.#before, this.#after];
+    const changed = old || text;
+    const isBelow =
+      changed.startsWith("\n") && isLineEnd(before, offset) && isLineEnd(before, offset + old.length);
+    const isAbove = !isBelow && changed.endsWith("\n") && isLineEnd(before, offset - 1);
+    if ((old && text) || !(isBelow || isAbove)) return null;
+    const start = isBelow ? offset + 1 : offset;
+    const lines = isBelow ? changed.slice(1) : changed.slice(0, -1);
+    const place = old ? this.#placeOfLines(start, lines) : this.#placeBetweenLines(start, isBelow);
+    if (place === undefined) return null;
+    const isAtEnd = place + (old ? lines.length : 0) === after.length;
+    if (old) {
+      const fromAbove = place > 0 && (isBelow || isAtEnd);
+      const whole = fromAbove ? `\n${lines}` : lines + (isAtEnd ? "" : "\n");
+      return { offset: fromAbove ? place - 1 : place, old: whole, text };
+    }
+    const fitted = this.#indent(text, offset, place);
+    const own = isBelow ? fitted.slice(1) : fitted.slice(0, -1);
+    // Behind a last line without an end.
+    if (!isLineEnd(after, place - 1)) return { offset: place, old, text: `\n${own}` };
+    const fromAbove = isBelow && place > 0;
+    return { offset: fromAbove ? place - 1 : place, old, text: fromAbove ? `\n${own}` : `${own}\n` };
+  }
+
+  /** Where lines of his still stand as they are. */
+  #placeOfLines(start: number, lines: string): number | undefined {
+    const [before, after] = [this.#before, this.#after];
+    const end = start + lines.length;
+    const [first] = this.#places.keptFrom(start, end);
+    const [last] = this.#places.keptFrom(start - 1, start);
+    const [next] = this.#places.keptFrom(end, end + 1);
+    // Lines without a word are known by what stands beside them.
+    const places = isWord(before.slice(start, end))
+      ? [first]
+      : [
+          first,
+          last === undefined ? undefined : last + 1,
+          next === undefined ? undefined : next - lines.length,
+        ];
+    return places.find(
+      (place) =>
+        place !== undefined &&
+        after.startsWith(lines, place) &&
+        isLineEnd(after, place - 1) &&
+        isLineEnd(after, place + lines.length),
+    );
+  }
+
+  /** The start of a line, between the two that still enclose the place, or beside the one that is left of them. */
+  #placeBetweenLines(start: number, isBelow: boolean): number | undefined {
+    const [before, after] = [this.#before, this.#after];
+    const above = linesAround(before, [start - 1, start - 1]);
+    const below = linesAround(before, [start, start]);
+    const keptOf = (line: Range) =>
+      this.#places.keptFrom(...line).filter((place) => /\S/.test(after[place] ?? ""));
+    const last = start > 0 ? keptOf(above).at(-1) : undefined;
+    const next = start < before.length ? keptOf(below)[0] : undefined;
+    const ends = [
+      last === undefined ? undefined : linesAround(after, [last, last])[1],
+      next === undefined ? undefined : linesAround(after, [next, next])[0],
+    ];
+    return (isBelow ? ends : ends.reverse()).find((place) => place !== undefined);
+  }
+
   /** Whole lines come back as deep as the line above them stands by now. */
   #indent(text: string, offset: number, place: number): string {
     const isBelow = text.startsWith("\n") && isLineEnd(this.#before, offset);
@@ -262,7 +331,7 @@ export function fitEdits(edits: readonly TextEdit[], before: string, after: stri
   const rest = [...edits];
   for (let edit = rest.shift(); edit; edit = rest.shift()) {
     if (fitting.isThere(edit)) continue;
-    const untouched = fitting.fitUntouched(edit);
+    const untouched = fitting.fitLines(edit) ?? fitting.fitUntouched(edit);
     if (untouched) {
       fitted.push({ edit: untouched, from: [edit] });
       continue;

@@ -52,10 +52,22 @@ it("knows a page's own steps back and forward from new ones", () => {
   expect(pageShown(askAgain(answered), "/b", "5").urls).toEqual(answered.urls);
 });
 
-it("keeps the way forward when the page that one goes back from still has something to tell", () => {
-  const before = pageShown(pageShown(startHistory("/a"), "/a", "1"), "/b", "2");
-  const late = pageShown(stepInHistory(before, -1), "/b", "2");
-  expect(pageShown(late, "/a", "1")).toEqual({ ...before, index: 0 });
+it("keeps the way forward when pages that one goes back from still have something to tell", () => {
+  let before = startHistory("/a");
+  for (const [url, slot] of [
+    ["/a", "1"],
+    ["/b", "2"],
+    ["/c", "3"],
+  ] as const)
+    before = pageShown(before, url, slot);
+  let history = stepInHistory(stepInHistory(before, -1), -1);
+  for (const [url, slot] of [
+    ["/c", "3"],
+    ["/b", "2"],
+  ] as const)
+    history = pageShown(history, url, slot);
+  expect(pageStayed(history)).toEqual({ ...before, index: 1 });
+  expect(pageShown(history, "/a", "1")).toEqual({ ...before, index: 0 });
 });
 
 it("picks elements of a page and words the wish for their change", () => {

@@ -45,16 +45,11 @@ export function stepInHistory(history: PageHistory, step: -1 | 1): PageHistory {
 
 /** The page tells where it is: the end of the pane's own request, or a step that the user took in the page. */
 export function pageShown(history: PageHistory, url: string, slot = ""): PageHistory {
-  // What the page that is being left had still to tell is no arrival.
   const { left } = history;
-  if (
-    left &&
-    slot &&
-    slot === left.slots[left.index] &&
-    slot !== history.slots[history.index] &&
-    url === currentUrl(left)
-  )
-    return history;
+  const passed = left?.slots.findIndex((other, at) => other === slot && left.urls[at] === url) ?? -1;
+  // Whoever is on the way to another page still hears from the one before, and from those in between.
+  if (left && slot && slot !== history.slots[history.index] && passed >= 0)
+    return { ...history, left: { ...left, index: passed } };
   const arrived = { arriving: false, left: null };
   const inPlace = (now: PageHistory) => ({
     ...now,

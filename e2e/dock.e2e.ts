@@ -107,7 +107,7 @@ const site = createServer(({ url, method }, response) => {
   response.setHeader("content-type", "text/html");
   if (url?.startsWith("/comment"))
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
-      onbeforeunload = (event) => document.querySelector("textarea").value && event.preventDefault()</script>`);
+      onbeforeunload = (event) => void (document.querySelector("textarea").value && event.preventDefault())</script>`);
   if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
   if (url === "/prices")
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
@@ -881,37 +881,54 @@ it("asks before a text in a window that a page has opened goes with its own wind
   await page.close({ runBeforeUnload: true });
   await pressNamed(page, "Cancel");
   expect(await written()).toEqual(["Dimmer", "Brighter"]);
-  // One that may go waits for the others.
-  const askedNext = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-  await page.focus(".composer textarea");
-  await page.keyboard.down("Control");
-  await page.keyboard.press("q");
-  await page.keyboard.up("Control");
-  await pressNamed(page, "Leave");
-  await (await askedNext).dismiss();
-  expect(await written()).toEqual(["Dimmer", "Brighter"]);
   await opened?.close();
   page.once("dialog", (dialog) => void dialog.accept());
   await closeTab(tab);
 });
 
-it("asks before a text in a page goes with a reload of the window", async () => {
+it("asks once about all texts in pages, however one leaves the window and how often", async () => {
   const { page } = app;
-  const frame = await openInTab(`http://localhost:${portOf(site)}/comment`);
-  const tab = await page.$(".dock-tab.is-active button");
-  await frame?.locator("textarea").click();
-  await hasKeys(frame);
-  await page.keyboard.type("Brighter");
-  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  const addresses = ["?1", "?2"].map((query) => `http://localhost:${portOf(site)}/comment${query}`);
+  for (const address of addresses) {
+    const frame = await openInTab(address);
+    await frame?.locator("textarea").click();
+    await hasKeys(frame);
+    await page.keyboard.type("Brighter");
+  }
+  const written = () => {
+    const frames = addresses.map((address) => page.frames().find((frame) => frame.url() === address));
+    return Promise.all(frames.map((frame) => frame?.$eval("textarea", (field) => field.value)));
+  };
+  const close = () => page.close({ runBeforeUnload: true });
+  const quit = async () => {
+    await page.focus(".composer textarea");
+    await page.keyboard.down("Control");
+    await page.keyboard.press("q");
+    await page.keyboard.up("Control");
+  };
+  const reload = () => runCommand(page, "reload window");
+  const question = 'aria/Leave[role="button"]';
+  for (const leave of [reload, close, quit]) {
+    await page.focus(".composer textarea");
+    await leave();
+    await page.waitForSelector(question);
+    await close();
+    // Whoever doesn't answer stays, too.
+    await wait(leave === close ? 6000 : 500);
+    await pressNamed(page, "Cancel");
+    await page.waitForSelector(question, { hidden: true });
+    expect(await written()).toEqual(["Brighter", "Brighter"]);
+  }
   await page.focus(".composer textarea");
-  await runCommand(page, "reload window");
-  await (await asked).dismiss();
-  expect(await frame?.$eval("textarea", (field) => field.value)).toBe("Brighter");
-  page.once("dialog", (dialog) => void dialog.accept());
-  await closeTab(tab);
+  const loaded = page.waitForNavigation();
+  await reload();
+  await pressNamed(page, "Leave");
+  await loaded;
+  await page.waitForSelector(`${shown} .browser-frame`);
+  for (const _ of addresses) await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
-it("leaves a busy page whole that the user waits for, and shows one again that left in vain", async () => {
+it("leaves a busy page whole that the user waits for, and all pages when nobody signs out after all", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/form`;
   const frame = await openInTab(address);
@@ -937,11 +954,11 @@ it("leaves a busy page whole that the user waits for, and shows one again that l
   await guardedPage?.locator("textarea").click();
   await hasKeys(guardedPage);
   await page.keyboard.type("Brighter");
-  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await page.click(".pm-avatar");
   await page.locator('aria/Sign out[role="menuitem"]').click();
-  await (await asked).dismiss();
-  await expect.poll(() => frame?.url()).toContain(address);
+  await page.waitForSelector('aria/Leave[role="button"]');
+  await pressNamed(page, "Cancel");
+  expect(await written()).toBe("Lamp");
   expect(await guardedPage?.$eval("textarea", (field) => field.value)).toBe("Brighter");
   const closing = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   const guardedTab = await page.$(".dock-tab.is-active");
@@ -999,19 +1016,6 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
 
-  const askedAtEnd = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-  await page.focus(".browser-address input");
-  await page.keyboard.down("Control");
-  await page.keyboard.press("q");
-  await page.keyboard.up("Control");
-  await (await askedAtEnd).dismiss();
-  expect(await written()).toBe("Brighter");
-  const askedToSignOut = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-  await page.click(".pm-avatar");
-  await page.locator('aria/Sign out[role="menuitem"]').click();
-  await (await askedToSignOut).dismiss();
-  expect(await written()).toBe("Brighter");
-
   // Running work is asked about first, however late the window's own page is.
   await page.focus(".browser-address input");
   await runCommand(page, "new terminal");
@@ -1034,16 +1038,13 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await pressNamed(page, "Keep Running");
   await page.close({ runBeforeUnload: true });
   await page.locator('aria/Stop and Close[role="button"]').wait();
-  const askedNext = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await pressNamed(page, "Stop and Close");
-  await (await askedNext).dismiss();
+  await pressNamed(page, "Cancel");
   expect(await written()).toBe("Brighter");
   await page.locator('.dock-tab [data-tip="Browser"]').click();
   await (await askedOn("Reload")).accept();
   await expect.poll(written).toBe("");
-  const closed = await page.$(".dock-tab.is-active");
-  await (await askedOn("Close tab")).accept();
-  await expect.poll(() => closed?.evaluate((element) => element.isConnected)).toBe(false);
+  await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
 /** Its timer may run late. Pressed before, a button would still get an answer from the page. */
@@ -1063,9 +1064,6 @@ async function computeForever(frame: Frame | null | undefined) {
 
 it("closes a page that guards its text and is stuck", async () => {
   const { page } = app;
-  // A new tab begins with the last page, which asks as well before it goes.
-  const letGo = (dialog: Dialog) => void dialog.accept();
-  page.on("dialog", letGo);
   await page.focus(".composer textarea");
   await runCommand(page, "open browser tab");
   const address = `http://localhost:${portOf(site)}/comment?stuck`;
@@ -1073,7 +1071,6 @@ it("closes a page that guards its text and is stuck", async () => {
   await page.keyboard.press("Enter");
   const found = () => page.frames().find((frame) => frame.url() === address);
   await expect.poll(() => found()?.$eval("textarea", (field) => field.value)).toBe("");
-  page.off("dialog", letGo);
   await enterPage();
   await page.keyboard.type("Brighter");
   await computeForever(found());

@@ -38,6 +38,8 @@ export interface WebPages {
   prepare(session: CDPSession): Promise<void>;
   /** Ends scripts that keep all pages of this host from loading: a loop without end, as a developer's page may have. */
   endStuck(hostname: string): Promise<void>;
+  /** Whether all pages could ask for what was typed into them. One that computes without end can't. */
+  areAwake(): Promise<boolean>;
   /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
   answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
   /** Looks at a page's request before it goes; answers what is done with it instead. */
@@ -146,6 +148,16 @@ const EXTRA_PATIENCE_MS = 50;
 const KEPT_EXTRAS = 500;
 /** A page that says nothing for so long is stuck. */
 const ANSWER_MS = 5000;
+/** Whoever closes the window waits for it. */
+const ASK_MS = 2000;
+
+async function isAwake(session: CDPSession, patienceMs: number): Promise<boolean> {
+  const answer = session.send("Runtime.evaluate", { expression: "0" }).then(
+    () => true,
+    () => true,
+  );
+  return answerWithin(patienceMs, answer, false);
+}
 
 export function createWebPages(browser: CDPSession, companion: Promise<Companion>): WebPages {
   const rules = companion.then(setRules);
@@ -283,17 +295,19 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       const ending = [...sessions].map(async ([frameId, session]) => {
         const frame = frames.get(frameId);
         if (URL.parse(frame?.url ?? "")?.hostname !== hostname) return;
-        const answer = session.send("Runtime.evaluate", { expression: "0" }).then(
-          () => true,
-          () => true,
-        );
-        const ended = answerWithin(ANSWER_MS, answer, false).then(async (isAlive) => {
-          if (!isAlive) await session.send("Runtime.terminateExecution").catch(() => {});
+        const ended = isAwake(session, ANSWER_MS).then(async (yes) => {
+          if (!yes) await session.send("Runtime.terminateExecution").catch(() => {});
         });
         // The browser keeps back meanwhile what such a frame is told: its silence means nothing.
         if (!frame?.isWaiting) await ended;
       });
       await Promise.all(ending);
+    },
+    async areAwake() {
+      const answers = [...sessions].map(
+        ([id, session]) => frames.get(id)?.isWaiting || isAwake(session, ASK_MS),
+      );
+      return (await Promise.all(answers)).every(Boolean);
     },
     async answerFor(paused, readBody) {
       const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;

@@ -95,7 +95,8 @@ interface Connection extends OpenedWindow {
 }
 
 const LEAVE_MS = 5000;
-/** A window that never stops computing is loaded anew all the same. */
+const TELL_MS = 500;
+/** A window that never stops computing goes all the same. */
 const MAKE_ROOM_MS = 1000;
 /** Shorter than whoever ends the application waits for all of it. */
 const END_MS = 2000;
@@ -157,6 +158,36 @@ async function runInHolder(session: CDPSession, frameId: string, script: string)
   await session.send("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration });
 }
 
+/** The browser takes all its dialogs away when a frame gets a page in another process. */
+const END_DIALOGS = `{
+  const frame = document.createElement("iframe");
+  Object.assign(frame, { hidden: true, sandbox: "", srcdoc: "<p>", onload: () => frame.remove() });
+  document.body.append(frame);
+}`;
+
+/** What the user has agreed to lose asks for nothing any more, however busy it is. */
+const DROP_PAGES = 'for (const frame of document.querySelectorAll("iframe")) frame.remove()';
+
+/**
+ * Whoever asks again meanwhile gets the same answer. It says nothing of the other way to go, closed or loaded anew, which
+ * has to wait.
+ */
+function createDecision() {
+  let current: { isReload: boolean; answer: Promise<boolean> } | null = null;
+  return {
+    isOpen: () => current !== null,
+    async make(isReload: boolean, ask: () => Promise<boolean>): Promise<boolean> {
+      current ??= {
+        isReload,
+        answer: ask().finally(() => {
+          current = null;
+        }),
+      };
+      return current.isReload === isReload && current.answer;
+    },
+  };
+}
+
 let lastId = 0;
 
 export function createChromiumWindow(
@@ -196,11 +227,14 @@ export function createChromiumWindow(
   let isDeparting = false;
   /** Whether the dialog that the browser shows is about that. */
   let isAskedToLeave = false;
-  let leaving: { answer: PromiseWithResolvers<boolean>; patience: NodeJS.Timeout } | null = null;
+  let isDialogOpen = false;
+  /** One has come while another was open: the browser goes on showing one of them when both are answered. */
+  let isDialogLeft = false;
+  /** The window is on its way, which a web page in it may still bar. */
+  let attempt: { go(): void; end(hasGone: boolean): void } | null = null;
   let isEnding = false;
-  let closingPopups: Promise<boolean> | null = null;
-  let decision: { isReload: boolean; answer: Promise<boolean> } | null = null;
-  let closing: Promise<boolean> | null = null;
+  const aboutWork = createDecision();
+  const aboutPages = createDecision();
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -281,7 +315,7 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, { targetId, blankUrl, popups }: OpenedWindow, link: PageLink): void {
+  function listen(session: CDPSession, { targetId, blankUrl }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
@@ -291,6 +325,8 @@ export function createChromiumWindow(
       });
     session.on("Page.javascriptDialogOpening", ({ type, frameId, url, message }) => {
       isAskedToLeave = type === "beforeunload";
+      isDialogLeft ||= isDialogOpen;
+      isDialogOpen = true;
       const isWebPage = frameId !== targetId;
       const answer = (accept: boolean) =>
         session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
@@ -305,29 +341,33 @@ export function createChromiumWindow(
         return;
       }
       if (isEnding) return void answer(true);
-      if (isWebPage) clearTimeout(leaving?.patience);
-      const refuse = () =>
-        popups
-          .stay()
-          .then(() => answer(false))
-          .then(close);
-      // A web page asks for what was typed into it, and the browser puts that to the user. But whoever answers that
-      // while the window closes would never be asked about running work.
-      if (isWebPage) {
-        if (!isDeparting && closeGuard) void isAskedToClose(session).then((yes) => yes && refuse());
+      // The browser would ask for one page after another, and close the window unasked at the next press on its button.
+      if (aboutWork.isOpen() || aboutPages.isOpen()) void refuseDialogs();
+      // A page that only leaves its frame asks the user by itself.
+      else if (isWebPage) {
+        if (isDeparting || !closeGuard) return;
+        const isClosing = isAskedToClose(session);
+        void isClosing.then((yes) => yes && close());
+        // A busy window can't tell yet. Staying does no harm, while the next press would end all.
+        void answerWithin(TELL_MS, isClosing, true).then((yes) => (yes ? refuseDialogs() : undefined));
       } else if (isDeparting) void answer(true);
-      else void refuse();
+      else void close();
     });
     session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
+      isDialogOpen = false;
       if (result || !isAskedToLeave) return;
       isDeparting = false;
-      endLeaving(false);
+      void guardPage();
+      // The window's own document was still to answer an earlier press.
+      if (frameId === targetId) attempt?.go();
+      else attempt?.end(false);
       endLoading(session, frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
       isDeparting = false;
       isArriving = true;
+      attempt?.end(true);
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
       void guardPage();
     });
@@ -406,39 +446,36 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
+  /** What the browser asks would stand before the shell's own questions. */
+  async function refuseDialogs(): Promise<void> {
+    if (!connected) return;
+    const { popups, session } = connected;
+    await popups.stay();
+    await session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+    if (!isDialogLeft) return;
+    isDialogLeft = false;
+    session.send("Runtime.evaluate", { expression: END_DIALOGS }).catch(() => {});
+  }
   async function askGuard(isReload: boolean): Promise<boolean> {
+    await refuseDialogs();
     const ask = await closeGuard?.(isReload);
     // Once it has gone by itself, whoever ended it is asked in the next one.
     return !destroyed && ((await ask?.()) ?? true);
   }
-  /** Whoever asks again meanwhile gets the same answer. It says nothing of another way to go, which has to wait. */
-  async function mayClose(isReload = false): Promise<boolean> {
-    if (decision) return decision.isReload === isReload && decision.answer;
-    const answer = askGuard(isReload).finally(() => {
-      decision = null;
-    });
-    decision = { isReload, answer };
-    return answer;
-  }
-  /** As a whole, so that nobody who presses the button twice is asked twice. */
-  function close(): Promise<boolean> {
-    closing ??= mayClose()
-      .then((yes) => yes && leave())
-      .finally(() => {
-        closing = null;
-      });
-    return closing;
-  }
+  /** Whoever asks about web pages has asked about running work before. */
+  const mayClose = async (isReload = false) =>
+    aboutPages.isOpen() || aboutWork.make(isReload, () => askGuard(isReload));
+  const close = async () => (await mayClose()) && leave();
   /**
    * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
    * in it, so that this one makes room for the others when the window may go or is loaded anew.
    */
-  async function guardPage(isGuarded = closeGuard !== null && !leaving): Promise<void> {
+  async function guardPage(isGuarded = closeGuard !== null && !attempt): Promise<void> {
     const expression = `window.onbeforeunload = ${isGuarded ? CLOSE_WATCH : "null"}`;
     await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
 
-  function markClosed(wasLetGo = leaving !== null): void {
+  function markClosed(wasLetGo = attempt !== null): void {
     if (destroyed) return;
     destroyed = true;
     frame.dispose();
@@ -446,7 +483,7 @@ export function createChromiumWindow(
     connected?.popups.closeWith(connected.targetId);
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
-    endLeaving(true);
+    attempt?.end(true);
     events.emit("closed");
     context.closed(wasLetGo);
   }
@@ -457,59 +494,55 @@ export function createChromiumWindow(
     markClosed(true);
   }
 
-  /** Web pages in windows of their own go with this one. */
-  async function mayClosePopups({ popups, targetId }: Connection): Promise<boolean> {
-    const titles = await popups.guardedIn(targetId);
-    if (titles.length === 0) return true;
-    host.show();
-    const pages = new Intl.ListFormat("en").format(titles.map((title) => `“${title}”`));
-    const button = await surface.message({
-      title: "Close",
-      message: `Close ${pages} as well?`,
-      detail: "Changes you made there may not be saved.",
-      buttons: ["Cancel", "Leave"],
-    });
-    return button === 1;
+  /** Its documents learn that they end, unlike those of a browser that ends as a whole. Answers whether it has gone. */
+  async function tryToGo(
+    { session }: Connection,
+    { isReload = false, ignoreCache = false, isAgreed = false },
+  ): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const go = () => {
+      const gone = isReload ? session.send("Page.reload", { ignoreCache }) : session.send("Page.close");
+      gone.catch(() => {});
+    };
+    attempt = { go, end: resolve };
+    const dropped = isAgreed && session.send("Runtime.evaluate", { expression: DROP_PAGES }).catch(() => {});
+    await answerWithin(MAKE_ROOM_MS, Promise.all([guardPage(false), dropped]), undefined);
+    go();
+    const hasGone = await answerWithin(LEAVE_MS, promise, null);
+    if (hasGone === null && !isReload) destroy();
+    attempt = null;
+    void guardPage();
+    return hasGone ?? true;
   }
-
-  /** All web pages ask before any of them has gone: first those in windows of their own, then those in frames. */
-  async function leave(): Promise<boolean> {
-    if (connected && !leaving) {
-      closingPopups ??= mayClosePopups(connected).finally(() => {
-        closingPopups = null;
-      });
-      if (!(await closingPopups)) return false;
-    }
-    return closePage(LEAVE_MS);
-  }
-  /** Its documents learn that they end, unlike those of a browser that ends as a whole. */
-  async function closePage(patienceMs: number): Promise<boolean> {
-    // Whoever wants to leave twice is asked once, and has all the time for the answer.
-    if (leaving) return leaving.answer.promise;
+  /** All web pages may bar the way before any of them has gone, and the user is asked once for all of them. */
+  async function askPages(way: { isReload: boolean; ignoreCache: boolean }): Promise<boolean> {
     if (!connected || destroyed) {
       destroy();
       return true;
     }
-    // A page that never stops computing can't ask.
-    leaving = { answer: Promise.withResolvers(), patience: setTimeout(destroy, patienceMs) };
-    const { promise } = leaving.answer;
-    const { session } = connected;
-    void guardPage().then(() => {
-      isDeparting = true;
-      session.send("Page.close").catch(() => {});
+    const { popups, pages, targetId } = connected;
+    // Web pages in windows of their own go with this one.
+    const titles = way.isReload ? [] : await popups.guardedIn(targetId);
+    const canAsk = titles.length === 0 && (await pages.areAwake());
+    if ((canAsk && (await tryToGo(connected, way))) || destroyed) return true;
+    host.show();
+    const names = new Intl.ListFormat("en").format(titles.map((title) => `“${title}”`));
+    const button = await surface.message({
+      title: "Tarnwick",
+      message: names ? `Close ${names} as well?` : "Leave anyway?",
+      detail: "Changes you made in web pages may not be saved.",
+      buttons: ["Cancel", "Leave"],
     });
-    return promise;
+    return button === 1 && tryToGo(connected, { ...way, isAgreed: true });
   }
+  const leave = (way = { isReload: false, ignoreCache: false }) =>
+    aboutPages.make(way.isReload, () => askPages(way));
   async function end(): Promise<void> {
     isEnding = true;
-    if (leaving) connected?.session.send("Page.handleJavaScriptDialog", { accept: true }).catch(() => {});
-    await closePage(END_MS);
-  }
-  function endLeaving(hasLeft: boolean): void {
-    clearTimeout(leaving?.patience);
-    leaving?.answer.resolve(hasLeft);
-    leaving = null;
-    if (!hasLeft) void guardPage();
+    const patience = setTimeout(destroy, END_MS);
+    if (connected && !destroyed) await tryToGo(connected, { isAgreed: true });
+    else destroy();
+    clearTimeout(patience);
   }
 
   const host: HostWindow = {
@@ -537,10 +570,8 @@ export function createChromiumWindow(
     },
     async reload({ ignoreCache = false, isByUser = false } = {}) {
       if (isByUser && !(await mayClose(true))) return;
-      const { session } = await connection;
-      isDeparting = true;
-      await answerWithin(MAKE_ROOM_MS, guardPage(false), undefined);
-      await session.send("Page.reload", { ignoreCache });
+      await connection;
+      await leave({ isReload: true, ignoreCache });
     },
     setNavigationPolicy(next) {
       policy = next;

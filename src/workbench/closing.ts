@@ -1,5 +1,5 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
-import { mayStop } from "../app/notices/notices.ts";
+import { confirmAction, mayStop } from "../app/notices/notices.ts";
 import { focusNextFrame } from "../app/popup/dismiss.ts";
 import { createState } from "../lib/createState.ts";
 import { nameCommands } from "../lib/format/runningCommands.ts";
@@ -10,8 +10,8 @@ interface Tool {
   running?(): Promise<string[]>;
   /** Asks the user where a typed text would be lost. */
   mayLeave?(): Promise<boolean>;
-  /** It has left, but the user stays. */
-  comeBack?(): void;
+  /** Whether it would ask then. */
+  wouldAsk?(): Promise<boolean>;
   focus?(): void;
 }
 
@@ -25,17 +25,19 @@ export function guardTool(name: string, tool: Tool): () => void {
   };
 }
 
-/** Before all of them go at once. What runs in them is asked about together with all else that ends. */
+/**
+ * Before all of them go at once: one question for all, which leaves every tool as it is. What runs in them is asked about
+ * together with all else that ends.
+ */
 export async function mayLeaveTools(): Promise<boolean> {
-  const left: Tool[] = [];
-  for (const tool of [...tools.values()]) {
-    if ((await tool.mayLeave?.()) ?? true) left.push(tool);
-    else {
-      for (const tool of left) tool.comeBack?.();
-      return false;
-    }
-  }
-  return true;
+  const answers = await Promise.all([...tools.values()].map((tool) => tool.wouldAsk?.()));
+  if (!answers.some(Boolean)) return true;
+  return confirmAction({
+    title: "Leave anyway?",
+    message: "Changes you made in web pages may not be saved.",
+    confirmLabel: "Leave",
+    danger: true,
+  });
 }
 
 /** What is typed next is meant for it, once it is on the screen: not for the button that led there. */

@@ -112,7 +112,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => !loading && reload());
 
-  const latest = useLatest({ visit, url, shownUrl });
+  const latest = useLatest({ visit, url });
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
@@ -147,13 +147,11 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
               if (!mayDrop) await page.keep();
               return mayDrop;
             },
-            comeBack() {
-              setLoading(true);
-              page.load(latest.current.shownUrl);
-            },
+            // One that is too busy to answer may hold a text, too.
+            wouldAsk: () => page.wouldAsk().catch(() => true),
           })
         : undefined,
-    [name, page, latest],
+    [name, page],
   );
   const close = async () => {
     if (await mayCloseTool(name)) onClose();

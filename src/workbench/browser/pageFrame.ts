@@ -41,6 +41,8 @@ export interface PageFrame {
    * at the next try. Rejects when the page is too busy to ask.
    */
   leave(): Promise<boolean>;
+  /** Whether the page would ask the user before it goes. Rejects when it is too busy to tell. */
+  wouldAsk(): Promise<boolean>;
   /** It isn't to go after all, though it was told so and has been too busy to. */
   keep(): Promise<void>;
   dispose(): void;
@@ -67,6 +69,19 @@ const traverse = (slot: string, address: string) => `(() => {
   finished.catch(() => {});
   return entry.sameDocument;
 })()`;
+
+/** Runs in the page. As in the browser, one that the user has only looked at has no say, but the frames in it have. */
+const ASK_PAGE = `(function wouldAsk(page) {
+  try {
+    const event = page.document.createEvent("BeforeUnloadEvent");
+    event.initEvent("beforeunload", false, true);
+    const isRefused = !page.dispatchEvent(event) || event.returnValue !== "";
+    if (isRefused && page.navigator.userActivation.hasBeenActive) return true;
+    return Array.from({ length: page.length }, (_, index) => page[index]).some(wouldAsk);
+  } catch {
+    return false;
+  }
+})(window)`;
 
 const ANSWER_MS = 5000;
 const HEARD_MS = 200;
@@ -252,6 +267,8 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
         });
       });
     },
+    // Only a page of the window's own can be looked into, such as the empty one at the beginning.
+    wouldAsk: async () => !frame.contentDocument && (await run(ASK_PAGE)) === true,
     keep: keepPages,
     dispose() {
       stay();

@@ -124,6 +124,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   const begun = Promise.withResolvers<void>();
   let lastTold = 0;
   let lastShown = 0;
+  /** A page that is just going doesn't hear of a step, or can't take it any more: the next one is told again. */
+  let stepping: { wish: object; slot: string; tell(): void } | null = null;
+  let lastSlot = "";
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
 
@@ -161,6 +164,16 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     if (event) listener.recorded(event);
   };
 
+  const goOnStepping = (slot: string) => {
+    lastSlot = slot;
+    if (stepping?.wish !== wanted || slot === stepping?.slot) stepping = null;
+    stepping?.tell();
+  };
+  const endStep = () => {
+    stepping = null;
+  };
+  frame.addEventListener("load", endStep);
+
   const receive = ({ source, origin, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
@@ -168,7 +181,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     const payload = (data.payload ?? {}) as Record<string, unknown>;
     if (data.kind === "page") {
       if (isHidden) tellHidden();
-      void showPage(textOf(payload.url), textOf(payload.title), textOf(payload.slot), origin);
+      const slot = textOf(payload.slot);
+      if (slot !== lastSlot) goOnStepping(slot);
+      void showPage(textOf(payload.url), textOf(payload.title), slot, origin);
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
@@ -181,13 +196,15 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   window.addEventListener("message", receive);
   document.addEventListener("focusin", noteKeys);
 
-  async function run(script: string): Promise<unknown> {
-    const id = ++lastCall;
+  const tellScript = (script: string, id: number) =>
+    frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
+
+  async function run(script: string, id = ++lastCall): Promise<unknown> {
     const call = Promise.withResolvers<unknown>();
     calls.set(id, call);
     const timer = setTimeout(() => call.reject(new Error("The page doesn't answer.")), ANSWER_MS);
     try {
-      frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
+      tellScript(script, id);
       return await call.promise;
     } finally {
       clearTimeout(timer);
@@ -231,7 +248,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       const wish = {};
       wanted = wish;
       const address = await framedPageUrl(url).catch(() => "");
-      const kept = await run(traverse(slot, address)).catch(() => null);
+      const id = ++lastCall;
+      const script = traverse(slot, address);
+      stepping = { wish, slot, tell: () => tellScript(script, id) };
+      const kept = await run(script, id).catch(() => null);
       if (kept === null && wanted === wish) await load(url);
       return kept === true;
     },
@@ -273,6 +293,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     dispose() {
       stay();
       visibility.disconnect();
+      frame.removeEventListener("load", endStep);
       window.removeEventListener("message", receive);
       document.removeEventListener("focusin", noteKeys);
     },

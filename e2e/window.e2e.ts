@@ -280,6 +280,13 @@ it("goes on with a running program when it is loaded anew, and closes on none wi
   await page.keyboard.type("lamps\r");
   await page.waitForSelector(".xterm-rows ::-p-text(said lamps)");
   await page.focus(".composer textarea");
+  // A step back within the application leads nowhere else.
+  await page.evaluate(async () => {
+    history.pushState(history.state, "");
+    const hasStepped = new Promise((resolve) => window.addEventListener("popstate", resolve, { once: true }));
+    history.back();
+    await hasStepped;
+  });
   await page.close({ runBeforeUnload: true });
   await page.waitForSelector('aria/Keep Running[role="button"]');
   // Only a key that the browser may act on is followed by this event.

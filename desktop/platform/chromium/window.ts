@@ -319,10 +319,13 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    for (const event of ["Page.frameRequestedNavigation", "Page.frameStartedNavigating"] as const)
-      session.on(event, ({ frameId }) => {
-        isDeparting ||= frameId === targetId;
-      });
+    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      isDeparting ||= frameId === targetId;
+    });
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      // The application's own steps back stay within its page.
+      isDeparting ||= frameId === targetId && !/sameDocument$/i.test(navigationType);
+    });
     session.on("Page.javascriptDialogOpening", ({ type, frameId, url, message }) => {
       isAskedToLeave = type === "beforeunload";
       isDialogLeft ||= isDialogOpen;

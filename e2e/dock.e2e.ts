@@ -600,6 +600,33 @@ it("goes back and forward in a page after another one has been closed", async ()
   await closeTab(first.tab);
 });
 
+it("takes two quick steps back, and the same way forward again", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const frame = await openInTab(address);
+  const paths = ["form", "sign-up", "prices"];
+  for (const path of paths) {
+    await fillIn(page, `${shown} .browser-address input`, address + path);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => frame?.url()).toBe(address + path);
+    await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+  }
+  for (const pause of [0, 60, 130]) {
+    for (const [name, path] of [
+      ["Back", "form"],
+      ["Forward", "prices"],
+    ] as const) {
+      const button = `${shown} .browser [aria-label="${name}"]`;
+      await pressElement(page, button);
+      await wait(pause);
+      await pressElement(page, button);
+      await expect.poll(() => frame?.url()).toBe(address + path);
+      await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+    }
+  }
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("goes back to what was typed into a form, from its answer and from an address that was entered", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;

@@ -40,6 +40,8 @@ export interface WebPages {
   endStuck(hostname: string): Promise<void>;
   /** Whether all pages could ask for what was typed into them. One that computes without end can't. */
   areAwake(): Promise<boolean>;
+  /** Whether a page in a frame has been silent ever since, and may only now hear that the window was to go. */
+  isBehind(frameId: string): boolean;
   /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
   answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
   /** Looks at a page's request before it goes; answers what is done with it instead. */
@@ -151,13 +153,11 @@ const ANSWER_MS = 5000;
 /** Whoever closes the window waits for it. */
 const ASK_MS = 2000;
 
-async function isAwake(session: CDPSession, patienceMs: number): Promise<boolean> {
-  const answer = session.send("Runtime.evaluate", { expression: "0" }).then(
+const hearFrom = (session: CDPSession): Promise<boolean> =>
+  session.send("Runtime.evaluate", { expression: "0" }).then(
     () => true,
     () => true,
   );
-  return answerWithin(patienceMs, answer, false);
-}
 
 export function createWebPages(browser: CDPSession, companion: Promise<Companion>): WebPages {
   const rules = companion.then(setRules);
@@ -168,6 +168,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   let windowSession: CDPSession | undefined;
   /** Of frames with a process of their own, which those of one host share. */
   const sessions = new Map<string, CDPSession>();
+  const silent = new Set<string>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
   const popups = new Map<string, string>();
   const extras = new Map<string, ExtraInfo>();
@@ -295,7 +296,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       const ending = [...sessions].map(async ([frameId, session]) => {
         const frame = frames.get(frameId);
         if (URL.parse(frame?.url ?? "")?.hostname !== hostname) return;
-        const ended = isAwake(session, ANSWER_MS).then(async (yes) => {
+        const ended = answerWithin(ANSWER_MS, hearFrom(session), false).then(async (yes) => {
           if (!yes) await session.send("Runtime.terminateExecution").catch(() => {});
         });
         // The browser keeps back meanwhile what such a frame is told: its silence means nothing.
@@ -304,11 +305,15 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
       await Promise.all(ending);
     },
     async areAwake() {
-      const answers = [...sessions].map(
-        ([id, session]) => frames.get(id)?.isWaiting || isAwake(session, ASK_MS),
-      );
+      const answers = [...sessions].map(([id, session]) => {
+        if (frames.get(id)?.isWaiting) return true;
+        silent.add(id);
+        const answer = hearFrom(session).finally(() => silent.delete(id));
+        return answerWithin(ASK_MS, answer, false);
+      });
       return (await Promise.all(answers)).every(Boolean);
     },
+    isBehind: (frameId) => silent.has(frameId) || silent.has(heldFrameOf(frameId) ?? ""),
     async answerFor(paused, readBody) {
       const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;
       const isDocument = resourceType === "Document";

@@ -315,7 +315,7 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, { targetId, blankUrl }: OpenedWindow, link: PageLink): void {
+  function listen(session: CDPSession, { targetId, blankUrl, pages }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
@@ -345,7 +345,7 @@ export function createChromiumWindow(
       }
       if (isEnding) return void answer(true);
       // The browser would ask for one page after another, and close the window unasked at the next press on its button.
-      if (aboutWork.isOpen() || aboutPages.isOpen()) void refuseDialogs();
+      if (aboutWork.isOpen() || aboutPages.isOpen() || pages.isBehind(frameId)) void refuseDialogs();
       // A page that only leaves its frame asks the user by itself.
       else if (isWebPage) {
         if (isDeparting || !closeGuard) return;

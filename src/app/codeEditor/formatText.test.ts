@@ -15,6 +15,7 @@ test.each([
   ],
   ["angular", "@if(a){<b>{{a|b}}</b>}", "@if (a) {\n  <b>{{ a | b }}</b>\n}\n"],
   ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],
+  ["markdown", "*  a\n```js\nf( 1)\n\nbelow", "*  a\n```js\nf( 1)\n\nbelow"],
   ["yaml", "a:   [1,2]", "a: [1, 2]\n"],
 ])("formats %s", async (parser, code, formatted) => {
   const options = { parser, semi: true, singleQuote: false, tabWidth: 2 };

@@ -24,5 +24,16 @@ export interface FormatterRequest {
 /** All of them for each text: pages, scripts and notes hold code of other languages. */
 const plugins = [angular, babel, estree, glimmer, graphql, html, markdown, postcss, typescript, yaml];
 
-export const formatText = (code: string, options: FormatterOptions): Promise<string> =>
-  format(code, { ...options, plugins });
+/** Whether a block of code is still being written. The formatter would end it with the text, whatever comes below. */
+function hasOpenBlock(notes: string): boolean {
+  let open = "";
+  for (const [, fence = "", rest = ""] of notes.matchAll(/^[^\S\n]*(`{3,}|~{3,})(.*)$/gm))
+    if (!open) open = fence;
+    else if (fence.startsWith(open) && !rest.trim()) open = "";
+  return open !== "";
+}
+
+export async function formatText(code: string, options: FormatterOptions): Promise<string> {
+  const isUnfinished = options.parser === "markdown" && hasOpenBlock(code);
+  return isUnfinished ? code : format(code, { ...options, plugins });
+}

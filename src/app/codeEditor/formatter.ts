@@ -32,8 +32,13 @@ export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
 
 const FORMAT = "editor.action.formatDocument";
-/** Texts that are being saved, and where somebody is about to type in them. */
-const beingSaved = new WeakMap<editor.ITextModel, number[]>();
+interface Saving {
+  /** Where somebody is about to type. */
+  carets: readonly number[];
+  /** The whole text, and what the editor is to show of it. */
+  formatted?: { whole: string; shown: string };
+}
+const beingSaved = new WeakMap<editor.ITextModel, Saving>();
 
 /** As the user asks for it, who also hears why nothing happens. */
 export function formatDocument(widget: editor.ICodeEditor): void {
@@ -47,20 +52,46 @@ export function formatDocument(widget: editor.ICodeEditor): void {
   showToast(`Files of this kind aren’t formatted here. ${way} in a terminal.`);
 }
 
-export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Promise<void> {
+/** Answers the whole text where the editor leaves out a piece of it, as somebody is typing there. */
+export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Promise<string | undefined> {
   const model = widget.getModel();
   if (!model) return;
-  if (!canFormat(model.getLanguageId())) return tidy(model);
-  const carets = (widget.getSelections() ?? []).map((selection) =>
-    model.getOffsetAt(selection.getPosition()),
-  );
-  beingSaved.set(model, carets);
+  if (!canFormat(model.getLanguageId())) {
+    await tidy(model);
+    return;
+  }
+  const saving: Saving = { carets: caretsIn(widget) };
+  beingSaved.set(model, saving);
   await widget
     .getAction(FORMAT)
     ?.run()
     .catch(() => {});
   // The next save may have begun meanwhile.
-  if (beingSaved.get(model) === carets) beingSaved.delete(model);
+  if (beingSaved.get(model) === saving) beingSaved.delete(model);
+  // Whoever has typed on since has another text.
+  const { whole, shown } = saving.formatted ?? {};
+  return shown === model.getValue() ? whole : undefined;
+}
+
+const caretsIn = (widget: editor.ICodeEditor): number[] => {
+  const model = widget.getModel();
+  return (widget.getSelections() ?? []).map((selection) => model?.getOffsetAt(selection.getPosition()) ?? 0);
+};
+
+/**
+ * The rest of a text that was formatted for saving, once nobody types there any more: all of it, but for what the user needs where
+ * he is by now. null: nothing is to change.
+ */
+export async function formatRest(
+  widget: editor.ICodeEditor,
+  model: editor.ITextModel,
+): Promise<string | null> {
+  const version = model.getVersionId();
+  const formatted = await formattedText(model).catch(() => null);
+  if (formatted === null || model.isDisposed() || model.getVersionId() !== version) return null;
+  const carets = widget.getModel() === model ? caretsIn(widget) : [];
+  const text = keepUnfinished(model.getValue(), formatted, carets, { mayEndLines: !widget.hasTextFocus() });
+  return text === model.getValue() ? null : text;
 }
 
 /** The formatter does this by itself, in the languages that it knows. */
@@ -99,29 +130,40 @@ const PARSERS_BY_NAME: [RegExp, string][] = [
   [/\.component\.html$/i, "angular"],
 ];
 
+/** As the project wants it. Rejects where a text must stay as it is; one that isn't whole yet does so without a word. */
+async function formattedText(
+  model: editor.ITextModel,
+  indentation: languages.FormattingOptions = model.getOptions(),
+): Promise<string> {
+  const code = model.getValue();
+  const place = placeOfFile(fileOfUri(model.uri));
+  const usual = FORMATTER_PARSERS[model.getLanguageId()];
+  const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
+  if (await isInConflict(place.path, place.root).catch(() => false))
+    throw new Error("Solve the conflict first: formatting would break git’s marks.");
+  // Somebody else's rules, which this one doesn't know, are better left alone than broken.
+  const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
+  const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
+  return formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
+}
+
 export function registerDocumentFormatter(editor: CodeEditor): void {
   const { languages, editor: widgets } = editor;
   leaveFormattingToUs(editor);
-  for (const [language, usual] of Object.entries(FORMATTER_PARSERS))
+  for (const language of Object.keys(FORMATTER_PARSERS))
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();
-        const carets = beingSaved.get(model) ?? [];
-        const place = placeOfFile(fileOfUri(model.uri));
-        const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
+        const saving = beingSaved.get(model);
         try {
-          if (await isInConflict(place.path, place.root).catch(() => false))
-            throw new Error("Solve the conflict first: formatting would break git’s marks.");
-          // Somebody else's rules, which this one doesn't know, are better left alone than broken.
-          const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
-          const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
-          const formatted = await formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
-          const text = carets.length === 1 ? keepUnfinished(code, formatted, carets[0] ?? 0) : formatted;
+          const formatted = await formattedText(model, indentation);
+          const text = keepUnfinished(code, formatted, saving?.carets ?? []);
+          if (saving && text !== formatted) saving.formatted = { whole: formatted, shown: text };
           // The widget keeps the ends of lines apart from the text.
           const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];
           return text === code ? [] : [{ range: model.getFullModelRange(), text, eol }];
         } catch (error) {
-          if (!beingSaved.has(model)) showToast(messageOf(error));
+          if (!saving) showToast(messageOf(error));
           return [];
         }
       },

@@ -514,6 +514,29 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
   },
 );
 
+it("saves a text formatted while the editor keeps the piece in which one types, until one has left it", async () => {
+  writeFileSync(at("piece.ts"), "a;\n\nb;\n");
+  const document = await open("piece.ts");
+  const { editor } = await loadTestCodeEditor();
+  const widget = editor.create(window.document.createElement("div"), { model: document.model });
+  vi.spyOn(widget, "hasTextFocus").mockReturnValue(true);
+  for (const [text, formatted] of [
+    ["f(1,", "a;\nf(1);\nb;\n"],
+    [" 2)", "a;\nf(1, 2);\nb;\n"],
+  ]) {
+    widget.setPosition({ lineNumber: 2, column: 99 });
+    widget.trigger("keyboard", "type", { text });
+    await document.save({ formatted });
+    await document.checkDisk();
+    expect([read("piece.ts"), document.state.dirty]).toEqual([formatted, false]);
+  }
+  expect(document.text).toBe("a;\nf(1, 2)\nb;\n");
+  widget.setPosition({ lineNumber: 1, column: 1 });
+  await document.checkDisk();
+  expect([document.text, document.state.dirty]).toEqual(["a;\nf(1, 2);\nb;\n", false]);
+  widget.dispose();
+});
+
 it("types on in his own line after others have taken it away and brought it back", async () => {
   const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
   const before = "alpha\ndelta\nepsilon\nzeta\n";

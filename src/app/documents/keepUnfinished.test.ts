@@ -1,18 +1,57 @@
+import { format } from "prettier";
 import { expect, it } from "vitest";
 import { keepUnfinished } from "./keepUnfinished.ts";
 
-it.each([
+/** `|` marks the caret. */
+const CASES: [typed: string, formatted: string, kept: string][] = [
   ["a=1\nb();\nf() {\n  |\n}\n", "a = 1;\nb();\nf() {}\n", "a = 1;\nb();\nf() {\n  |\n}\n"],
   ["f(1, |)\nb\n", "f(1);\nb;\n", "f(1, |)\nb;\n"],
   ["[1, 2, |]\n", "[1, 2]\n", "[1, 2, |]\n"],
   ["a\nb();\n\n|\nc();\nd\n", "a;\nb();\n\nc();\nd;\n", "a;\nb();\n\n|\nc();\nd;\n"],
   ["{\n  a: 1,\n  |\n}\n", "{\n  a: 1\n}\n", "{\n  a: 1,\n  |\n}\n"],
   ["Hello |", "Hello\n", "Hello |"],
+  ["Hello|", "Hello\n", "Hello|"],
   ["key: |\n", "key:\n", "key: |\n"],
-  ["a|\nb  \n", "a;\nb\n", "a|;\nb\n"],
+  ["a|\nb  \n", "a;\nb\n", "a|\nb\n"],
   ["a |\n", "a other\n", "a |other\n"],
   ["a = |1\n", "a = -1\n", "a = |-1\n"],
-])("leaves the lines in which somebody is about to type on: %j", (typed, formatted, kept) => {
+];
+
+it.each(CASES)("leaves the lines in which somebody is about to type on: %j", (typed, formatted, kept) => {
   const caret = typed.indexOf("|");
-  expect(keepUnfinished(typed.replace("|", ""), formatted, caret)).toBe(kept.replace("|", ""));
+  expect(keepUnfinished(typed.replace("|", ""), formatted, [caret], { hasOthersWords: true })).toBe(
+    kept.replace("|", ""),
+  );
+});
+
+/** Null: nothing is left out. */
+const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
+  ["typescript", "const a='x'|\n", 'const a = "x"\n'],
+  ["typescript", "const a='x'|;\n", null],
+  ["typescript", "const a='x';|\nb\n", null],
+  ["typescript", "const a = {b:1,c:'d'}|\n", 'const a = { b: 1, c: "d" }\n'],
+  ["typescript", "f('x', [a,b|])\n", 'f("x", [a, b])\n'],
+  ["typescript", "f(|  x)\n", "f(  x)\n"],
+  ["css", "a { top: 1.0|; }\n", "a { top: 1.0; }\n"],
+  ["typescript", "const b = (price+tax)|\n", "const b = (price+tax)\n"],
+  ["typescript", "x=1\nconst b = (price|)\n", "x = 1;\nconst b = (price)\n"],
+  ["typescript", "f(1,|)\n", "f(1,)\n"],
+  ["typescript", "f('it|')\n", "f('it')\n"],
+  ["typescript", "if (a) {|}\n", "if (a) {}\n"],
+  [
+    "typescript",
+    "go(firstArgument, secondArgument, thirdArgument, fourthArgument, fifthArgument, sixth|)\n",
+    "go(firstArgument, secondArgument, thirdArgument, fourthArgument, fifthArgument, sixth)\n",
+  ],
+  ["typescript", "const a = {\n  b: 1,\n  c: 2|\n}\n", "const a = {\n  b: 1,\n  c: 2\n};\n"],
+  ["json", '{\n  "a": 1,|\n}\n', '{\n  "a": 1,\n}\n'],
+  ["markdown", "| Name | Age |\n| --- | --- |\n| Ad|\n", "| Name | Age |\n| ---- | --- |\n| Ad\n"],
+];
+
+it.each(FORMATTED)("formats what nobody is typing (%s): %j", async (parser, typed, kept) => {
+  const before = typed.replace("|", "");
+  const caret = typed.lastIndexOf("|");
+  const text = parser === "markdown" ? typed.slice(0, caret) + typed.slice(caret + 1) : before;
+  const formatted = await format(text, { parser });
+  expect(keepUnfinished(text, formatted, [caret])).toBe(kept ?? formatted);
 });

@@ -1,15 +1,112 @@
-import { applyTo, isFormatted } from "../../lib/fitEdits.ts";
+import { applyTo, isFormatted, type TextEdit } from "../../lib/fitEdits.ts";
+import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
 import { editsBetween } from "./textEdits.ts";
 
+const signsOf = (text: string) => text.replace(/\s+/g, "");
+const lineOf = (text: string) => text.split("\n", 1)[0] ?? "";
+const withOneQuote = (text: string) => text.replace(/["`]/g, "'");
+
+/** What stands between the words on both sides of a caret. */
+interface Gap {
+  start: number;
+  end: number;
+  /** Whether one can type on there as if nobody had formatted the text. */
+  isFinished: boolean;
+  /** Where the formatter has ended the line with a sign, which would come before the next words. */
+  lineEnd?: number;
+}
+
+/** Where a text goes on behind the first signs that are these; -1 where others come first. */
+function behindSigns(text: string, signs: string): number {
+  let place = 0;
+  for (const sign of signs) {
+    while (/\s/.test(text[place] ?? "")) place++;
+    if (text[place] !== sign) return -1;
+    place++;
+  }
+  return place;
+}
+
+/** Those around a caret, as far as they count where one types. */
+function keepsBlanks(left: string, right: string, rest: string): boolean {
+  const blanksOf = (text: string) => /^\s*/.exec(text)?.[0] ?? "";
+  const [before, behind, others] = [/\s*$/.exec(left)?.[0] ?? "", blanksOf(right), blanksOf(rest)];
+  if (!before && (!behind || behind.includes("\n"))) return true;
+  const isWithinLine = others !== "" && !`${before}${behind}${others}`.includes("\n");
+  return isWithinLine || others === before + behind;
+}
+
+function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, hasOthersWords: boolean): Gap {
+  let [start, end] = [caret, caret];
+  while (start > 0 && !isWord(before[start - 1] ?? "")) start--;
+  while (end < before.length && !isWord(before[end] ?? "")) end++;
+  const [last] = start > 0 ? kept.keptFrom(start - 1, start) : [-1];
+  const [next] = end < before.length ? kept.keptFrom(end, end + 1) : [after.length];
+  if (last === undefined || next === undefined) return { start, end, isFinished: hasOthersWords };
+
+  const [left, right] = [before.slice(start, caret), before.slice(caret, end)];
+  const now = after.slice(last + 1, next);
+  // A string keeps its meaning, and a line may need no sign at its end.
+  const signs = withOneQuote(signsOf(left));
+  const places = [signs, signs.replace(/;$/, "")].map((each) => behindSigns(withOneQuote(now), each));
+  const place = places.find((each) => each >= 0);
+  if (place === undefined) return { start, end, isFinished: false };
+  const rest = now.slice(place);
+  // Closing signs are typed over where they stand.
+  const [own, following] = [signsOf(lineOf(right)), signsOf(lineOf(rest))];
+  const isEnded = [";", ","].some((sign) => following === own + sign);
+  return {
+    start,
+    end,
+    isFinished: keepsBlanks(left, right, rest) && (isEnded || own === following),
+    ...(isEnded && { lineEnd: last + place + lineOf(rest).trimEnd().length }),
+  };
+}
+
+/** How many brackets of each kind stay open. One of a pair must not be left without the other. */
+const openIn = (text: string) =>
+  ["()", "[]", "{}"]
+    .map(([open = "", close = ""]) => text.split(open).length - text.split(close).length)
+    .join();
+
+const isBalanced = (edits: readonly TextEdit[]) =>
+  openIn(edits.map(({ old }) => old).join("")) === openIn(edits.map(({ text }) => text).join(""));
+
 /**
- * What a formatter has made of a text, but for the lines in which somebody is about to type on: behind a blank or in a fresh line
- * it would take that away, and the next words would stand elsewhere.
+ * What a formatter has made of a text, but for the pieces in which somebody is typing: it would take signs and blanks away on which
+ * the next words rely, or put some before them. `hasOthersWords`: the text may have been changed as well, which comes before that.
+ * `mayEndLines`: nobody types on at once.
  */
-export function keepUnfinished(before: string, after: string, caret: number): string {
-  if (/\S/.test(before[caret - 1] ?? "\n")) return after;
-  const edits = editsBetween(before, after);
-  const isElsewhere = edits.filter(
-    ({ offset, old, text }) => caret < offset - 1 || offset + old.length < caret || !isFormatted(old, text),
-  );
-  return isElsewhere.length === edits.length ? after : applyTo(before, isElsewhere);
+export function keepUnfinished(
+  before: string,
+  after: string,
+  carets: readonly number[],
+  { hasOthersWords = false, mayEndLines = false } = {},
+): string {
+  if (before === after || carets.length === 0) return after;
+  const places = new KeptPlaces(before, after);
+  const gaps = carets.map((caret) => gapAt(before, after, places, caret, hasOthersWords));
+  let text = after;
+  if (!mayEndLines) {
+    const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
+      isFinished && lineEnd !== undefined ? [lineEnd] : [],
+    );
+    for (const place of [...new Set(lineEnds)].sort((a, b) => b - a))
+      text = text.slice(0, place) + text.slice(place + 1);
+    // So does the end that a last line gets.
+    if (carets.includes(before.length) && !before.endsWith("\n")) text = text.replace(/\n$/, "");
+  }
+  const unfinished = gaps.filter(({ isFinished }) => !isFinished);
+  if (unfinished.length === 0) return text;
+  const edits = editsBetween(before, text);
+  const isIn = ({ offset, old }: TextEdit) =>
+    unfinished.some(({ start, end }) => offset <= end && start <= offset + old.length);
+  const left = edits.filter(isIn);
+  if (hasOthersWords && !left.every(({ old, text }) => isFormatted(old, text))) return after;
+  return isBalanced(left)
+    ? applyTo(
+        before,
+        edits.filter((edit) => !isIn(edit)),
+      )
+    : before;
 }

@@ -79,6 +79,8 @@ export class TextDocument {
   readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
+  /** The file holds what a formatter has made of a piece in which the user is typing. */
+  #isUnfinished = false;
   readonly #holds = new Set<Promise<void>>();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
@@ -150,10 +152,17 @@ export class TextDocument {
     return this;
   }
 
-  /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given: then the user can go back to that. */
-  save({ overwrite = false } = {}): Promise<void> {
+  /**
+   * Writes the text, unless the file has changed meanwhile and `overwrite` isn't given: then the user can go back to that.
+   * `formatted`: what the file is to hold, where the editor still leaves out a piece in which the user is typing.
+   */
+  save({ overwrite = false, formatted = "" } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
-    return this.#inTurn(() => this.#save(overwrite));
+    const version = this.model.getAlternativeVersionId();
+    const isUniform = this.text === this.model.getValue();
+    return this.#inTurn(() =>
+      this.#save(overwrite, isUniform && formatted ? { text: formatted, version } : null),
+    );
   }
 
   /** Looks at the file: takes over what is new, or tells that it differs where the user's changes meet it. */
@@ -166,6 +175,8 @@ export class TextDocument {
         const isBack = this.state.onDisk !== "as-known";
         this.#update({ onDisk: "as-known" });
         if (isBack) this.#saveSoon();
+        // The rest of what a formatter has done, once the user types elsewhere.
+        if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk);
       } else if (disk === this.text) this.#markSaved(disk);
       else if (this.#joinApart(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
@@ -217,6 +228,11 @@ export class TextDocument {
       this.#takeBeside(content, text);
       await this.#save(false);
     });
+  }
+
+  /** A formatter has made this of the text, without being asked just now: no step to take back. */
+  tidy(text: string): void {
+    this.#write(text, (next) => this.history.write(next));
   }
 
   dispose(): void {
@@ -348,22 +364,27 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
-  /** A formatter that runs after each save mustn't take away the line in which the user is about to go on. */
+  /** A formatter that runs after each save mustn't take away what the user is about to go on with. */
   #withUnfinished(text: string): string {
+    const now = this.model.getValue();
     const widget = this.#codeEditor
       .getEditors()
       .find((each) => each.getModel() === this.model && each.hasTextFocus());
-    const caret = widget?.getPosition();
-    const isUniform = this.#lineEnds.text === this.model.getValue();
-    return caret && isUniform
-      ? keepUnfinished(this.model.getValue(), text, this.model.getOffsetAt(caret))
-      : text;
+    const carets = widget?.getSelections() ?? [];
+    if (carets.length === 0 || this.#lineEnds.text !== now) return text;
+    const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
+    return keepUnfinished(now, text, places, { hasOthersWords: true });
   }
 
   #take(text: string, { isChosen = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
-    else this.#write(text, (next) => this.history.write(this.#withUnfinished(next)));
+    else
+      this.#write(text, (next) => {
+        const shown = this.#withUnfinished(next);
+        this.#isUnfinished = shown !== next;
+        this.history.write(shown);
+      });
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
     clearTimeout(this.#saveTimer);
@@ -399,16 +420,18 @@ export class TextDocument {
     return true;
   }
 
-  async #save(overwrite: boolean): Promise<void> {
+  async #save(overwrite: boolean, formatted: { text: string; version: number } | null = null): Promise<void> {
     const { path, root } = this.place;
-    if (!this.state.dirty && !overwrite) return;
+    const isTidy = formatted === null || formatted.text === this.#common.text;
+    if (!this.state.dirty && !overwrite && isTidy) return;
     if (overwrite && (await this.#refuseTheirs())) return this.#save(false);
     this.#update({ saving: true });
     try {
       const disk = overwrite ? null : await readFileIfExists(path, root);
       if (this.#isDisposed) return;
       const mayWrite = overwrite || disk === this.text || this.#isKnown(disk) || this.#joinApart(disk);
-      const [text, version] = [this.text, this.model.getAlternativeVersionId()];
+      const version = this.model.getAlternativeVersionId();
+      const text = formatted?.version === version ? formatted.text : this.text;
       if (!mayWrite) {
         this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
         return;
@@ -434,7 +457,10 @@ export class TextDocument {
         return;
       }
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
-      if (!this.#isDisposed && this.#common.text === common) this.#markSaved(text, version);
+      if (!this.#isDisposed && this.#common.text === common) {
+        this.#isUnfinished = text === formatted?.text;
+        this.#markSaved(text, version);
+      }
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });

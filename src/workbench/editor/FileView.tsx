@@ -16,6 +16,7 @@ import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
 import { dropEarlyKeys, keepEarlyKey, keepEarlyPaste } from "./earlyKeys.ts";
+import { formatWhenLeft } from "./formatWhenLeft.ts";
 import { isStillWanted } from "./lineReveal.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
@@ -99,11 +100,17 @@ function TextView(props: FileViewProps) {
     return () => closing?.dispose();
   }, [edit]);
 
+  const stopWaiting = useRef(() => {});
   const save = async () => {
     if (!document || isReading) return;
+    stopWaiting.current();
+    let formatted: string | undefined;
     if (widget && loadEditorSettings().formatOnSave)
-      await document.history.tidy(() => formatForSaving(widget));
-    await document.save();
+      await document.history.tidy(async () => {
+        formatted = await formatForSaving(widget);
+      });
+    if (widget && formatted) stopWaiting.current = formatWhenLeft(widget, document);
+    await document.save({ formatted });
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {

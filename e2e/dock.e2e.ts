@@ -506,9 +506,10 @@ async function openInTab(address: string, shownAt: unknown = address) {
   await page.keyboard.press("Enter");
   const found = async () => (await page.$(`${shown} .browser-frame`))?.contentFrame();
   await expect.poll(async () => (await found())?.url()).toEqual(shownAt);
-  const frame = await found();
-  await frame?.waitForSelector("h1");
-  return frame;
+  // While the page comes, its frame may move to another process, where nobody answers what was asked before.
+  const heading = async () => (await found())?.$("h1").catch(() => null);
+  await expect.poll(() => answerWithin(2000, heading(), null)).toBeTruthy();
+  return found();
 }
 
 /** The browser sends it the keys a moment after the click. */

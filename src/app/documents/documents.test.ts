@@ -520,11 +520,11 @@ it("saves a text formatted while the editor keeps the piece in which one types, 
   const { editor } = await loadTestCodeEditor();
   const widget = editor.create(window.document.createElement("div"), { model: document.model });
   vi.spyOn(widget, "hasTextFocus").mockReturnValue(true);
+  widget.setPosition({ lineNumber: 2, column: 1 });
   for (const [text, formatted] of [
     ["f(1,", "a;\nf(1);\nb;\n"],
     [" 2)", "a;\nf(1, 2);\nb;\n"],
   ]) {
-    widget.setPosition({ lineNumber: 2, column: 99 });
     widget.trigger("keyboard", "type", { text });
     await document.save({ formatted });
     await document.checkDisk();

@@ -10,9 +10,9 @@ const CASES: [typed: string, formatted: string, kept: string][] = [
   ["a\nb();\n\n|\nc();\nd\n", "a;\nb();\n\nc();\nd;\n", "a;\nb();\n\n|\nc();\nd;\n"],
   ["{\n  a: 1,\n  |\n}\n", "{\n  a: 1\n}\n", "{\n  a: 1,\n  |\n}\n"],
   ["Hello |", "Hello\n", "Hello |"],
-  ["Hello|", "Hello\n", "Hello|"],
+  ['{\n  "a": 1|\n}\n', '{\n  "a": 1,\n  "b": 2\n}\n', '{\n  "a": 1|,\n  "b": 2\n}\n'],
   ["key: |\n", "key:\n", "key: |\n"],
-  ["a|\nb  \n", "a;\nb\n", "a|\nb\n"],
+  ["a|\nb  \n", "a;\nb\n", "a|;\nb\n"],
   ["a |\n", "a other\n", "a |other\n"],
   ["a = |1\n", "a = -1\n", "a = |-1\n"],
 ];
@@ -33,11 +33,15 @@ const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
   ["typescript", "f('x', [a,b|])\n", 'f("x", [a, b])\n'],
   ["typescript", "f(|  x)\n", "f(  x)\n"],
   ["css", "a { top: 1.0|; }\n", "a { top: 1.0; }\n"],
+  ["css", "i { top:0 }\nb {\n  top: 0;\n}\na:hover|\n", "i {\n  top: 0;\n}\nb {\n  top: 0;\n}\na:hover\n"],
   ["typescript", "const b = (price+tax)|\n", "const b = (price+tax)\n"],
   ["typescript", "x=1\nconst b = (price|)\n", "x = 1;\nconst b = (price)\n"],
   ["typescript", "f(1,|)\n", "f(1,)\n"],
   ["typescript", "f('it|')\n", "f('it')\n"],
   ["typescript", "if (a) {|}\n", "if (a) {}\n"],
+  ["typescript", "const m = new Map<string|\n", "const m = new Map<string\n"],
+  ["typescript", "type A = { a: string, b?: num| };\n", "type A = { a: string, b?: num };\n"],
+  ["markdown", "Text before\n*|\n", "Text before\n*\n"],
   [
     "typescript",
     "go(firstArgument, secondArgument, thirdArgument, fourthArgument, fifthArgument, sixth|)\n",
@@ -49,9 +53,8 @@ const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
 ];
 
 it.each(FORMATTED)("formats what nobody is typing (%s): %j", async (parser, typed, kept) => {
-  const before = typed.replace("|", "");
   const caret = typed.lastIndexOf("|");
-  const text = parser === "markdown" ? typed.slice(0, caret) + typed.slice(caret + 1) : before;
+  const text = typed.slice(0, caret) + typed.slice(caret + 1);
   const formatted = await format(text, { parser });
   expect(keepUnfinished(text, formatted, [caret])).toBe(kept ?? formatted);
 });

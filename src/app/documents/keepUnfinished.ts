@@ -51,14 +51,24 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   const places = [signs, signs.replace(/;$/, "")].map((each) => behindSigns(withOneQuote(now), each));
   const place = places.find((each) => each >= 0);
   if (place === undefined) return { start, end, isFinished: false };
+  // Half a piece can mean something else than the whole one, as a selector does that is taken for a property: other signs
+  // before it show that, and blanks behind a colon.
+  const begun = before.slice(before.lastIndexOf("\n", caret - 1) + 1, caret);
+  const behind = last + 1 + place;
+  const changed = after.slice(after.lastIndexOf("\n", behind - 1) + 1, behind);
+  const [own, others] = [begun, changed].map((text) => withOneQuote(signsOf(text))) as [string, string];
+  const isSame = own.endsWith(others) || own.replace(/;$/, "").endsWith(others);
+  if (!isSame || !changed.endsWith(/:[^\s;{}]*$/.exec(begun)?.[0] ?? ""))
+    return { start: Math.min(start, caret - begun.length), end, isFinished: false };
+
   const rest = now.slice(place);
   // Closing signs are typed over where they stand.
-  const [own, following] = [signsOf(lineOf(right)), signsOf(lineOf(rest))];
-  const isEnded = [";", ","].some((sign) => following === own + sign);
+  const [closing, following] = [signsOf(lineOf(right)), signsOf(lineOf(rest))];
+  const isEnded = [";", ","].some((sign) => following === closing + sign);
   return {
     start,
     end,
-    isFinished: keepsBlanks(left, right, rest) && (isEnded || own === following),
+    isFinished: keepsBlanks(left, right, rest) && (isEnded || closing === following),
     ...(isEnded && { lineEnd: last + place + lineOf(rest).trimEnd().length }),
   };
 }
@@ -74,8 +84,8 @@ const isBalanced = (edits: readonly TextEdit[]) =>
 
 /**
  * What a formatter has made of a text, but for the pieces in which somebody is typing: it would take signs and blanks away on which
- * the next words rely, or put some before them. `hasOthersWords`: the text may have been changed as well, which comes before that.
- * `mayEndLines`: nobody types on at once.
+ * the next words rely, or put some before them. `hasOthersWords`: the text may have been changed as well, which comes before that;
+ * signs at the end of a line may be part of it. `mayEndLines`: nobody types on at once.
  */
 export function keepUnfinished(
   before: string,
@@ -87,7 +97,7 @@ export function keepUnfinished(
   const places = new KeptPlaces(before, after);
   const gaps = carets.map((caret) => gapAt(before, after, places, caret, hasOthersWords));
   let text = after;
-  if (!mayEndLines) {
+  if (!mayEndLines && !hasOthersWords) {
     const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
       isFinished && lineEnd !== undefined ? [lineEnd] : [],
     );

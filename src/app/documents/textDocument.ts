@@ -176,7 +176,7 @@ export class TextDocument {
         this.#update({ onDisk: "as-known" });
         if (isBack) this.#saveSoon();
         // The rest of what a formatter has done, once the user types elsewhere.
-        if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk);
+        if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk, { isRest: true });
       } else if (disk === this.text) this.#markSaved(disk);
       else if (this.#joinApart(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
@@ -365,7 +365,7 @@ export class TextDocument {
   }
 
   /** A formatter that runs after each save mustn't take away what the user is about to go on with. */
-  #withUnfinished(text: string): string {
+  #withUnfinished(text: string, isRest: boolean): string {
     const now = this.model.getValue();
     const widget = this.#codeEditor
       .getEditors()
@@ -373,15 +373,15 @@ export class TextDocument {
     const carets = widget?.getSelections() ?? [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;
     const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
-    return keepUnfinished(now, text, places, { hasOthersWords: true });
+    return keepUnfinished(now, text, places, { hasOthersWords: !isRest });
   }
 
-  #take(text: string, { isChosen = false } = {}): void {
+  #take(text: string, { isChosen = false, isRest = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
     else
       this.#write(text, (next) => {
-        const shown = this.#withUnfinished(next);
+        const shown = this.#withUnfinished(next, isRest);
         this.#isUnfinished = shown !== next;
         this.history.write(shown);
       });

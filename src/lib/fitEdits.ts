@@ -82,7 +82,7 @@ class Fitting {
    * Whole lines that were only put in or only taken out, wherever others have moved them, and whatever they have made of the lines
    * around them. Such lines may be told as beginning with the end of the one above, or as ending with their own.
    */
-  fitLines({ offset, old, text }: TextEdit): TextEdit | null {
+  fitLines({ offset, old, text }: TextEdit): TextEdit | "gone" | null {
     const [before, after] = [this.#before, this.#after];
     const changed = old || text;
     const isBelow =
@@ -91,8 +91,8 @@ class Fitting {
     if ((old && text) || !(isBelow || isAbove)) return null;
     const start = isBelow ? offset + 1 : offset;
     const lines = isBelow ? changed.slice(1) : changed.slice(0, -1);
-    const place = old ? this.#placeOfLines(start, lines) : this.#placeBetweenLines(start, isBelow);
-    if (place === undefined) return null;
+    const place = old ? this.#placeOfCopy(start, lines) : this.#placeBetweenLines(start, isBelow);
+    if (place === undefined || place === "gone") return place ?? null;
     const isAtEnd = place + (old ? lines.length : 0) === after.length;
     if (old) {
       const fromAbove = place > 0 && (isBelow || isAtEnd);
@@ -105,6 +105,21 @@ class Fitting {
     if (!isLineEnd(after, place - 1)) return { offset: place, old, text: `\n${own}` };
     const fromAbove = isBelow && place > 0;
     return { offset: fromAbove ? place - 1 : place, old, text: fromAbove ? `\n${own}` : `${own}\n` };
+  }
+
+  /** Of lines that stand there several times, one is as good as the other. "gone": others have taken one away. */
+  #placeOfCopy(start: number, lines: string): number | "gone" | undefined {
+    const before = this.#before;
+    const whole = `${lines}\n`;
+    if (!isWord(lines)) return this.#placeOfLines(start, lines);
+    let first = start;
+    while (before.startsWith(whole, first - whole.length) && first >= whole.length) first -= whole.length;
+    const copies = [start];
+    for (let copy = first; before.startsWith(whole, copy); copy += whole.length) copies.push(copy);
+    const isGone = (copy: number) =>
+      this.#places.keptFrom(copy, copy + lines.length).length === 0 && !isWord(this.#places.gapAt(copy + 1));
+    if (copies.length > 2 && copies.some(isGone)) return "gone";
+    return copies.map((copy) => this.#placeOfLines(copy, lines)).find((place) => place !== undefined);
   }
 
   /** Where lines of his still stand as they are. */
@@ -292,8 +307,9 @@ class Fitting {
       if (isWord(after[place] ?? "") && !isOwn(place)) return "changed";
 
     // What he has typed beside them: its signs, and blanks that are there still.
-    let lead = /^[^\p{L}\p{N}_]*/u.exec(old)?.[0] ?? "";
-    let trail = /[^\p{L}\p{N}_]*$/u.exec(old)?.[0] ?? "";
+    const [from = 0, to = 0] = [first, last].map((place) => this.#places.originOf(place) - offset);
+    let lead = /[^\p{L}\p{N}_]*$/u.exec(old.slice(0, from))?.[0] ?? "";
+    let trail = /^[^\p{L}\p{N}_]*/u.exec(old.slice(to + 1))?.[0] ?? "";
     let [start, end] = [first, last + 1];
     for (; lead && after[start - 1] === lead.at(-1); lead = lead.slice(0, -1)) start--;
     for (; trail && after[end] === trail[0]; trail = trail.slice(1)) end++;
@@ -332,6 +348,7 @@ export function fitEdits(edits: readonly TextEdit[], before: string, after: stri
   for (let edit = rest.shift(); edit; edit = rest.shift()) {
     if (fitting.isThere(edit)) continue;
     const untouched = fitting.fitLines(edit) ?? fitting.fitUntouched(edit);
+    if (untouched === "gone") continue;
     if (untouched) {
       fitted.push({ edit: untouched, from: [edit] });
       continue;

@@ -86,11 +86,12 @@ export async function formatRest(
   widget: editor.ICodeEditor,
   model: editor.ITextModel,
 ): Promise<string | null> {
+  if (model.isDisposed()) return null;
   const version = model.getVersionId();
   const formatted = await formattedText(model).catch(() => null);
   if (formatted === null || model.isDisposed() || model.getVersionId() !== version) return null;
   const carets = widget.getModel() === model ? caretsIn(widget) : [];
-  const text = keepUnfinished(model.getValue(), formatted, carets, { mayEndLines: !widget.hasTextFocus() });
+  const text = keepUnfinished(model.getValue(), formatted, carets);
   return text === model.getValue() ? null : text;
 }
 

@@ -519,7 +519,6 @@ it("saves a text formatted while the editor keeps the piece in which one types, 
   const document = await open("piece.ts");
   const { editor } = await loadTestCodeEditor();
   const widget = editor.create(window.document.createElement("div"), { model: document.model });
-  vi.spyOn(widget, "hasTextFocus").mockReturnValue(true);
   widget.setPosition({ lineNumber: 2, column: 1 });
   for (const [text, formatted] of [
     ["f(1,", "a;\nf(1);\nb;\n"],

@@ -42,6 +42,8 @@ const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
   ["typescript", "const m = new Map<string|\n", "const m = new Map<string\n"],
   ["typescript", "type A = { a: string, b?: num| };\n", "type A = { a: string, b?: num };\n"],
   ["markdown", "Text before\n*|\n", "Text before\n*\n"],
+  ["typescript", "type A = { a: string;| };\n", "type A = { a: string; };\n"],
+  ["yaml", "jobs:\n  build|\n", "jobs:\n  build\n"],
   [
     "typescript",
     "go(firstArgument, secondArgument, thirdArgument, fourthArgument, fifthArgument, sixth|)\n",

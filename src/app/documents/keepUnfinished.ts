@@ -47,8 +47,9 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   const [left, right] = [before.slice(start, caret), before.slice(caret, end)];
   const now = after.slice(last + 1, next);
   // A string keeps its meaning, and a line may need no sign at its end.
-  const signs = withOneQuote(signsOf(left));
-  const places = [signs, signs.replace(/;$/, "")].map((each) => behindSigns(withOneQuote(now), each));
+  const isAtLineEnd = lineOf(before.slice(caret)).trim() === "";
+  const variantsOf = (signs: string) => (isAtLineEnd ? [signs, signs.replace(/;$/, "")] : [signs]);
+  const places = variantsOf(withOneQuote(signsOf(left))).map((each) => behindSigns(withOneQuote(now), each));
   const place = places.find((each) => each >= 0);
   if (place === undefined) return { start, end, isFinished: false };
   // Half a piece can mean something else than the whole one, as a selector does that is taken for a property: other signs
@@ -57,7 +58,7 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   const behind = last + 1 + place;
   const changed = after.slice(after.lastIndexOf("\n", behind - 1) + 1, behind);
   const [own, others] = [begun, changed].map((text) => withOneQuote(signsOf(text))) as [string, string];
-  const isSame = own.endsWith(others) || own.replace(/;$/, "").endsWith(others);
+  const isSame = variantsOf(own).some((each) => each.endsWith(others));
   if (!isSame || !changed.endsWith(/:[^\s;{}]*$/.exec(begun)?.[0] ?? ""))
     return { start: Math.min(start, caret - begun.length), end, isFinished: false };
 
@@ -85,19 +86,19 @@ const isBalanced = (edits: readonly TextEdit[]) =>
 /**
  * What a formatter has made of a text, but for the pieces in which somebody is typing: it would take signs and blanks away on which
  * the next words rely, or put some before them. `hasOthersWords`: the text may have been changed as well, which comes before that;
- * signs at the end of a line may be part of it. `mayEndLines`: nobody types on at once.
+ * signs at the end of a line may be part of it.
  */
 export function keepUnfinished(
   before: string,
   after: string,
   carets: readonly number[],
-  { hasOthersWords = false, mayEndLines = false } = {},
+  { hasOthersWords = false } = {},
 ): string {
   if (before === after || carets.length === 0) return after;
   const places = new KeptPlaces(before, after);
   const gaps = carets.map((caret) => gapAt(before, after, places, caret, hasOthersWords));
   let text = after;
-  if (!mayEndLines && !hasOthersWords) {
+  if (!hasOthersWords) {
     const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
       isFinished && lineEnd !== undefined ? [lineEnd] : [],
     );

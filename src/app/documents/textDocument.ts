@@ -60,6 +60,9 @@ const KEEP = { pauseMs: 300, longestMs: 1000 };
 const MAX_QUICKLY_KEPT = 100_000;
 const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 
+/** A program that watches the folder formats within that time what was saved. */
+const FORMATTER_MS = 5000;
+
 /** No text has this version. */
 const NONE = Number.NaN;
 
@@ -81,6 +84,7 @@ export class TextDocument {
   #isDisposed = false;
   /** The file holds what a formatter has made of a piece in which the user is typing. */
   #isUnfinished = false;
+  #savedAt = 0;
   readonly #holds = new Set<Promise<void>>();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
@@ -364,13 +368,16 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
-  /** A formatter that runs after each save mustn't take away what the user is about to go on with. */
+  /**
+   * A formatter that runs after each save mustn't take away what the user is about to go on with. Whatever comes later was
+   * meant.
+   */
   #withUnfinished(text: string, isRest: boolean): string {
     const now = this.model.getValue();
-    const widget = this.#codeEditor
-      .getEditors()
-      .find((each) => each.getModel() === this.model && each.hasTextFocus());
-    const carets = widget?.getSelections() ?? [];
+    const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
+    const widget = widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
+    const isAfterSave = Date.now() - this.#savedAt < FORMATTER_MS;
+    const carets = (isRest || isAfterSave) && widget ? (widget.getSelections() ?? []) : [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;
     const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
     return keepUnfinished(now, text, places, { hasOthersWords: !isRest });
@@ -459,6 +466,7 @@ export class TextDocument {
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
       if (!this.#isDisposed && this.#common.text === common) {
         this.#isUnfinished = text === formatted?.text;
+        this.#savedAt = Date.now();
         this.#markSaved(text, version);
       }
       notifyFileSaved(this.place);

@@ -31,7 +31,10 @@ function behindSigns(text: string, signs: string): number {
 function keepsBlanks(left: string, right: string, rest: string): boolean {
   const blanksOf = (text: string) => /^\s*/.exec(text)?.[0] ?? "";
   const [before, behind, others] = [/\s*$/.exec(left)?.[0] ?? "", blanksOf(right), blanksOf(rest)];
-  if (!before && (!behind || behind.includes("\n"))) return true;
+  if (behind.includes("\n") && !others.includes("\n") && rest.trim() === "") return false;
+  // A closing sign is typed over only where it comes next.
+  if (!before && !behind) return others === "" || others.includes("\n");
+  if (!before && behind.includes("\n")) return true;
   const isWithinLine = others !== "" && !`${before}${behind}${others}`.includes("\n");
   return isWithinLine || others === before + behind;
 }
@@ -55,11 +58,15 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   // Half a piece can mean something else than the whole one, as a selector does that is taken for a property: other signs
   // before it show that, and blanks behind a colon.
   const begun = before.slice(before.lastIndexOf("\n", caret - 1) + 1, caret);
-  const behind = last + 1 + place;
-  const changed = after.slice(after.lastIndexOf("\n", behind - 1) + 1, behind);
-  const [own, others] = [begun, changed].map((text) => withOneQuote(signsOf(text))) as [string, string];
-  const isSame = variantsOf(own).some((each) => each.endsWith(others));
-  if (!isSame || !changed.endsWith(/:[^\s;{}]*$/.exec(begun)?.[0] ?? ""))
+  const shown = after.slice(0, last + 1 + place);
+  const changed = shown.slice(shown.lastIndexOf("\n") + 1);
+  const [all, line] = [shown.slice(-10 * begun.length - 100), changed].map((text) =>
+    withOneQuote(signsOf(text)),
+  );
+  const isSame = variantsOf(withOneQuote(signsOf(begun))).some(
+    (own) => all?.endsWith(own) && own.endsWith(line ?? ""),
+  );
+  if (!isSame || !changed.endsWith(/:[^;{}]*$/.exec(begun)?.[0] ?? ""))
     return { start: Math.min(start, caret - begun.length), end, isFinished: false };
 
   const rest = now.slice(place);

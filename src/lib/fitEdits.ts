@@ -114,12 +114,14 @@ class Fitting {
     if (!isWord(lines)) return this.#placeOfLines(start, lines);
     let first = start;
     while (before.startsWith(whole, first - whole.length) && first >= whole.length) first -= whole.length;
-    const copies = [start];
+    const copies: number[] = [];
     for (let copy = first; before.startsWith(whole, copy); copy += whole.length) copies.push(copy);
     const isGone = (copy: number) =>
       this.#places.keptFrom(copy, copy + lines.length).length === 0 && !isWord(this.#places.gapAt(copy + 1));
-    if (copies.length > 2 && copies.some(isGone)) return "gone";
-    return copies.map((copy) => this.#placeOfLines(copy, lines)).find((place) => place !== undefined);
+    if (copies.length > 1 && copies.some(isGone)) return "gone";
+    return [start, ...copies]
+      .map((copy) => this.#placeOfLines(copy, lines))
+      .find((place) => place !== undefined);
   }
 
   /** Where lines of his still stand as they are. */

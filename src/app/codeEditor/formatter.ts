@@ -86,12 +86,12 @@ export async function formatRest(
   widget: editor.ICodeEditor,
   model: editor.ITextModel,
 ): Promise<string | null> {
-  if (model.isDisposed()) return null;
+  // Whoever looks at another text comes back to the line.
+  if (model.isDisposed() || widget.getModel() !== model) return null;
   const version = model.getVersionId();
   const formatted = await formattedText(model).catch(() => null);
-  if (formatted === null || model.isDisposed() || model.getVersionId() !== version) return null;
-  const carets = widget.getModel() === model ? caretsIn(widget) : [];
-  const text = keepUnfinished(model.getValue(), formatted, carets);
+  if (formatted === null || widget.getModel() !== model || model.getVersionId() !== version) return null;
+  const text = keepUnfinished(model.getValue(), formatted, caretsIn(widget));
   return text === model.getValue() ? null : text;
 }
 

@@ -529,7 +529,11 @@ it("saves a text formatted while the editor keeps the piece in which one types, 
     await document.checkDisk();
     expect([read("piece.ts"), document.state.dirty]).toEqual([formatted, false]);
   }
+  // Whoever looks at another text comes back to the line.
+  widget.setModel(null);
+  await document.checkDisk();
   expect(document.text).toBe("a;\nf(1, 2)\nb;\n");
+  widget.setModel(document.model);
   widget.setPosition({ lineNumber: 1, column: 1 });
   await document.checkDisk();
   expect([document.text, document.state.dirty]).toEqual(["a;\nf(1, 2);\nb;\n", false]);

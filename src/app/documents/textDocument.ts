@@ -376,6 +376,7 @@ export class TextDocument {
     const now = this.model.getValue();
     const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
     const widget = widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
+    if (isRest && !widget) return now;
     const isAfterSave = Date.now() - this.#savedAt < FORMATTER_MS;
     const carets = (isRest || isAfterSave) && widget ? (widget.getSelections() ?? []) : [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;

@@ -23,10 +23,11 @@ export function formatWhenLeft(widget: editor.IStandaloneCodeEditor, document: T
     document.tidy(text);
     await document.save();
   };
-  // Whoever turns to another window comes back to the line.
+  // Whoever turns to another window, or to another text, comes back to the line.
   const watching = widget.onDidChangeCursorPosition(({ position }) => {
     clearTimeout(pause);
-    if (position.lineNumber !== line) pause = setTimeout(() => void finish(), PAUSE_MS);
+    if (widget.getModel() === model && position.lineNumber !== line)
+      pause = setTimeout(() => void finish(), PAUSE_MS);
   });
   const stop = () => {
     clearTimeout(pause);

@@ -153,6 +153,15 @@ it("tidies what is saved as the project wants it, also where nothing formats it"
   await rm(path.join(project, ".editorconfig"));
 });
 
+it("formats what is saved, also for whoever closes it at once", async () => {
+  const file = await openNew("shut.ts", "");
+  await type("const lamp = [1,2]");
+  await keys("Control", "s");
+  await keys("Control", "w");
+  await soon(() => readFile(file, "utf8")).toBe("const lamp = [1, 2];\n");
+  await rm(file);
+});
+
 it("types on in a fresh line after saving, and at a second caret", async () => {
   const file = await openNew("fresh.ts", "");
   await type("function lamp() {");

@@ -5,6 +5,7 @@ import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { keepUnfinished } from "../documents/keepUnfinished.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
+import type { TextDocument } from "../documents/textDocument.ts";
 import { showToast } from "../notices/notices.ts";
 import { createWorkerClient } from "../workerCalls.ts";
 import type { FormatterOptions, FormatterRequest } from "./formatText.ts";
@@ -31,20 +32,11 @@ export const canFormat = (language: string) => language in FORMATTER_PARSERS;
 /** What comes with a language, where nothing here formats it. */
 const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
 
-const FORMAT = "editor.action.formatDocument";
-interface Saving {
-  /** Where somebody is about to type. */
-  carets: readonly number[];
-  /** The whole text, and what the editor is to show of it. */
-  formatted?: { whole: string; shown: string };
-}
-const beingSaved = new WeakMap<editor.ITextModel, Saving>();
-
 /** As the user asks for it, who also hears why nothing happens. */
 export function formatDocument(widget: editor.ICodeEditor): void {
   const language = widget.getModel()?.getLanguageId() ?? "";
   if (canFormat(language)) {
-    widget.trigger("workbench", FORMAT, null);
+    widget.trigger("workbench", "editor.action.formatDocument", null);
     return;
   }
   const tool = TOOLS[language];
@@ -52,25 +44,21 @@ export function formatDocument(widget: editor.ICodeEditor): void {
   showToast(`Files of this kind aren’t formatted here. ${way} in a terminal.`);
 }
 
-/** Answers the whole text where the editor leaves out a piece of it, as somebody is typing there. */
-export async function formatForSaving(widget: editor.IStandaloneCodeEditor): Promise<string | undefined> {
-  const model = widget.getModel();
-  if (!model) return;
-  if (!canFormat(model.getLanguageId())) {
-    await tidy(model);
-    return;
-  }
-  const saving: Saving = { carets: caretsIn(widget) };
-  beingSaved.set(model, saving);
-  await widget
-    .getAction(FORMAT)
-    ?.run()
-    .catch(() => {});
-  // The next save may have begun meanwhile.
-  if (beingSaved.get(model) === saving) beingSaved.delete(model);
-  // Whoever has typed on since has another text.
-  const { whole, shown } = saving.formatted ?? {};
-  return shown === model.getValue() ? whole : undefined;
+/**
+ * Before a text is saved, also where its editor has gone to another one meanwhile. Answers the whole text, of which the editor leaves out
+ * a piece where somebody is typing; undefined where he has typed on, or it must stay as it is.
+ */
+export async function formatForSaving(
+  document: TextDocument,
+  widget: editor.ICodeEditor,
+): Promise<string | undefined> {
+  const { model } = document;
+  const version = model.getVersionId();
+  const whole = await formattedText(model).catch(() => undefined);
+  if (whole === undefined || model.isDisposed() || model.getVersionId() !== version) return;
+  const carets = widget.getModel() === model ? caretsIn(widget) : [];
+  document.format(keepUnfinished(model.getValue(), whole, carets), { isStep: true });
+  return whole;
 }
 
 const caretsIn = (widget: editor.ICodeEditor): number[] => {
@@ -95,32 +83,12 @@ export async function formatRest(
   return text === model.getValue() ? null : text;
 }
 
-/** The formatter does this by itself, in the languages that it knows. */
-async function tidy(model: editor.ITextModel): Promise<void> {
-  const version = model.getVersionId();
+/** What the formatter does by itself, for the languages that it doesn't know. */
+async function tidiedText(model: editor.ITextModel): Promise<string> {
+  const text = model.getValue();
   const { trimsLines, endsLastLine } = await readTidiness(placeOfFile(fileOfUri(model.uri)));
-  if (model.getVersionId() !== version) return;
-  const edits: editor.IIdentifiedSingleEditOperation[] = [];
-  const last = model.getLineCount();
-  const replace = (lineNumber: number, from: number, to: number, text: string) => {
-    const range = {
-      startLineNumber: lineNumber,
-      startColumn: from,
-      endLineNumber: lineNumber,
-      endColumn: to,
-    };
-    edits.push({ range, text });
-  };
-  for (let line = 1; line <= last; line++) {
-    const text = model.getLineContent(line);
-    const kept = trimsLines ? text.trimEnd() : text;
-    const end = line === last && kept && endsLastLine ? model.getEOL() : "";
-    if (kept !== text || end) replace(line, kept.length + 1, text.length + 1, end);
-  }
-  if (edits.length === 0) return;
-  model.pushStackElement();
-  model.pushEditOperations([], edits, () => null);
-  model.pushStackElement();
+  const tidied = trimsLines ? text.replace(/^.+$/gm, (line) => line.trimEnd()) : text;
+  return endsLastLine && /[^\n]$/.test(tidied) ? tidied + model.getEOL() : tidied;
 }
 
 /** Files that have rules of their own within their language. */
@@ -136,6 +104,7 @@ async function formattedText(
   model: editor.ITextModel,
   indentation: languages.FormattingOptions = model.getOptions(),
 ): Promise<string> {
+  if (!canFormat(model.getLanguageId())) return tidiedText(model);
   const code = model.getValue();
   const place = placeOfFile(fileOfUri(model.uri));
   const usual = FORMATTER_PARSERS[model.getLanguageId()];
@@ -155,16 +124,13 @@ export function registerDocumentFormatter(editor: CodeEditor): void {
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();
-        const saving = beingSaved.get(model);
         try {
-          const formatted = await formattedText(model, indentation);
-          const text = keepUnfinished(code, formatted, saving?.carets ?? []);
-          if (saving && text !== formatted) saving.formatted = { whole: formatted, shown: text };
+          const text = await formattedText(model, indentation);
           // The widget keeps the ends of lines apart from the text.
           const eol = widgets.EndOfLineSequence[text.includes("\r\n") ? "CRLF" : "LF"];
           return text === code ? [] : [{ range: model.getFullModelRange(), text, eol }];
         } catch (error) {
-          if (!saving) showToast(messageOf(error));
+          showToast(messageOf(error));
           return [];
         }
       },

@@ -46,11 +46,10 @@ export const lastStep = (model: editor.ITextModel, way: Way): Step | undefined =
   historyOf(model)[way === "undo" ? "_past" : "_future"].at(-1)?.actual;
 
 /** What could be done again still can after a change. */
-export function keepNextSteps<T>(model: editor.ITextModel, change: () => T): T {
+export function keepNextSteps(model: editor.ITextModel, change: () => void): void {
   const next = historyOf(model)._future;
-  const changed = change();
+  change();
   historyOf(model)._future = next;
-  return changed;
 }
 
 /** Makes a step the next one that is taken back. */

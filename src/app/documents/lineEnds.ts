@@ -34,6 +34,10 @@ export class LineEnds {
   /** The model has been given this text. It keeps its own end of lines: by that, its earlier steps know their places. */
   take(text: string): void {
     this.#mark = text.startsWith("\ufeff") ? "\ufeff" : "";
+    this.takeEnds(text);
+  }
+
+  takeEnds(text: string): void {
     const ends = text.match(ENDS) ?? [];
     const usual = this.#model.getEOL();
     this.#own = ends.some((end) => end !== usual) ? ends : null;

@@ -164,9 +164,8 @@ export class TextDocument {
     clearTimeout(this.#saveTimer);
     const version = this.model.getAlternativeVersionId();
     const isUniform = this.text === this.model.getValue();
-    return this.#inTurn(() =>
-      this.#save(overwrite, isUniform && formatted ? { text: formatted, version } : null),
-    );
+    const isOther = isUniform && formatted !== "" && formatted !== this.text;
+    return this.#inTurn(() => this.#save(overwrite, isOther ? { text: formatted, version } : null));
   }
 
   /** Looks at the file: takes over what is new, or tells that it differs where the user's changes meet it. */
@@ -234,9 +233,14 @@ export class TextDocument {
     });
   }
 
-  /** A formatter has made this of the text, without being asked just now: no step to take back. */
-  tidy(text: string): void {
-    this.#write(text, (next) => this.history.write(next));
+  /** A formatter has made this of the text. `isStep`: as the user wanted just now, who can take it back. */
+  format(text: string, { isStep }: { isStep: boolean }): void {
+    const { model, history } = this;
+    const next = text.replace(/\r?\n/g, model.getEOL());
+    keepPlaces(this.#codeEditor, model, () =>
+      isStep ? history.keepNext(() => replaceText(model, next)) : history.write(next),
+    );
+    if (next !== text) this.#lineEnds.takeEnds(text);
   }
 
   dispose(): void {

@@ -111,7 +111,7 @@ it("goes forth again after the text was tidied", async () => {
   insert(" = b", 2);
   insert(" + c", 6);
   await model.undo();
-  await history.tidy(async () => insert(";", 6));
+  history.keepNext(() => insert(";", 6));
   await model.redo();
   expect(model.getValue()).toBe("a = b + c;\n");
 });

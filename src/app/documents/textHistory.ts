@@ -53,7 +53,6 @@ export class TextHistory {
   readonly #chosen = new WeakMap<Step, () => boolean>();
   /** Lines in which a step was left out: what he typed there before that would leave pieces behind. */
   readonly #left = new Set<string>();
-  #isTidying = false;
   /** Steps that had nothing to do on the way, as they were before. */
   readonly #idle = new WeakMap<Step, { way: Way; data: unknown; text: string }>();
 
@@ -66,24 +65,11 @@ export class TextHistory {
       const go = model[way].bind(model);
       model[way] = () => this.#go(way, go);
     }
-    const push = model.pushEditOperations.bind(model);
-    model.pushEditOperations = (...edits) =>
-      this.#isTidying ? this.#keepNext(() => push(...edits)) : push(...edits);
     const reopen = model.popStackElement.bind(model);
     model.popStackElement = () => {
       const step = lastStep(model, "undo");
       if (!step || !this.#texts.undo.has(step)) reopen();
     };
-  }
-
-  /** For what only tidies the text: whoever has gone back before can still go forth. */
-  async tidy(change: () => Promise<void>): Promise<void> {
-    this.#isTidying = true;
-    try {
-      await change();
-    } finally {
-      this.#isTidying = false;
-    }
   }
 
   /** Others have made this of the text. */
@@ -104,7 +90,7 @@ export class TextHistory {
   choose(change: () => void, isWhole = () => false): Step | undefined {
     const model = this.#model;
     const version = model.getVersionId();
-    this.#keepNext(change);
+    this.keepNext(change);
     const step = model.getVersionId() === version ? undefined : lastStep(model, "undo");
     if (step) this.#chosen.set(step, isWhole);
     return step;
@@ -135,9 +121,10 @@ export class TextHistory {
     return true;
   }
 
-  #keepNext<T>(change: () => T): T {
+  /** For what is no work of the user's: whoever has gone back before can still go forth. */
+  keepNext(change: () => void): void {
     this.#note(lastStep(this.#model, "redo"), "redo", this.#model.getValue());
-    return keepNextSteps(this.#model, change);
+    keepNextSteps(this.#model, change);
   }
 
   #note(step: Step | undefined, way: Way, text: string): void {

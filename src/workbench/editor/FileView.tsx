@@ -105,11 +105,10 @@ function TextView(props: FileViewProps) {
     if (!document || isReading) return;
     stopWaiting.current();
     let formatted: string | undefined;
-    if (widget && loadEditorSettings().formatOnSave)
-      await document.history.tidy(async () => {
-        formatted = await formatForSaving(widget);
-      });
-    if (widget && formatted) stopWaiting.current = formatWhenLeft(widget, document);
+    if (widget && loadEditorSettings().formatOnSave) {
+      formatted = await formatForSaving(document, widget);
+      if (formatted !== document.text) stopWaiting.current = formatWhenLeft(widget, document);
+    }
     await document.save({ formatted });
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;

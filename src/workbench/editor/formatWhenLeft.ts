@@ -20,7 +20,7 @@ export function formatWhenLeft(widget: editor.IStandaloneCodeEditor, document: T
     await document.checkDisk();
     const text = await formatRest(widget, model);
     if (text === null) return;
-    document.tidy(text);
+    document.format(text, { isStep: false });
     await document.save();
   };
   // Whoever turns to another window, or to another text, comes back to the line.

@@ -447,6 +447,21 @@ it("takes what is typed as soon as a new file has its name, indented as the proj
   await rm(settings);
 });
 
+it("indents with Tab in a new file, wherever the caret was in the one before", async () => {
+  const before = await openNew("before.ts", "");
+  // Behind a word, Tab takes what is offered.
+  await type("light");
+  await soon(() => readFile(before, "utf8")).toBe("light");
+  const file = await openNew("after.ts", "");
+  await keys("Tab");
+  await type("on");
+  await soon(() => readFile(file, "utf8")).toBe("  on");
+  for (const each of [file, before]) {
+    await keys("Control", "w");
+    await rm(each);
+  }
+});
+
 it("keeps what is typed while a file is made or renamed, however long that takes", async () => {
   const usual = await app.page.evaluateHandle(() => window.fetch);
   await app.page.evaluate((fetchNow) => {

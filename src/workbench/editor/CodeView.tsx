@@ -105,6 +105,8 @@ export function CodeView(props: CodeViewProps) {
     if (!widget) return;
     const { model, place } = document;
     widget.setModel(model);
+    // The widget forgets to look, and Tab would write a word into a text that begins with its caret.
+    widget.createContextKey("atEndOfWord", false);
     restoreView(place, widget);
     const keep = () => keepView(place, widget);
     window.addEventListener("pagehide", keep);

@@ -278,9 +278,10 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.keyboard.press("Escape");
   await page.waitForSelector("::-p-text(Something is still running)", { hidden: true });
   expect(await page.$(`${shown} .xterm-rows`)).not.toBeNull();
-  await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click({ count: 2 });
   await page.locator('aria/Stop and Close[role="button"]').click();
   await page.waitForSelector(`${shown} .xterm-rows`, { hidden: true });
+  expect(await page.$("::-p-text(Something is still running)")).toBeNull();
 });
 
 it("opens a file of a conversation in the editor, and saves what is typed", async () => {

@@ -50,7 +50,15 @@ export function turnToTool(name: string): boolean {
   return document.activeElement !== before;
 }
 
+const asking = new Set<string>();
+/** The first press on its button decides, however many follow. */
 export async function mayCloseTool(name: string): Promise<boolean> {
+  if (asking.has(name)) return false;
+  asking.add(name);
+  return mayEnd(name).finally(() => asking.delete(name));
+}
+
+async function mayEnd(name: string): Promise<boolean> {
   const tool = tools.get(name);
   // After a reload its tab is there sooner than the terminal itself.
   const running = nameCommands(tool ? ((await tool.running?.()) ?? []) : await commandsInTerminal(name));

@@ -75,7 +75,8 @@ test("the nearest settings of a project decide how its files are formatted", asy
 test("an outermost .editorconfig ends what those above it say, also above the opened folder", async () => {
   const top = createRepository(workspace, "shop", {
     ".editorconfig": "[*]\ntrim_trailing_whitespace = true\n[app/**.py]\nindent_style = tab\n",
-    "app/vendor/.editorconfig": "Root = True\n[*]\nindent_size = 3\n",
+    "app/vendor/.editorconfig":
+      "Root = True\n[*]\nindent_size = 3\n[*.c]\nindent_style = tab\ntab_width = 8\n",
   });
   // Beyond the repository.
   writeFiles(workspace.folder, { ".editorconfig": "[*]\ninsert_final_newline = true\n" });
@@ -90,4 +91,5 @@ test("an outermost .editorconfig ends what those above it say, also above the op
   expect(await wanted("app/src/a.py", top)).toEqual(own);
   expect(await wanted("../tools/a.py")).toEqual({ trimsLines: true, endsLastLine: false });
   expect(await wanted("vendor/a.py")).toEqual({ tabWidth: 3, trimsLines: false, endsLastLine: false });
+  expect(await wanted("vendor/a.c")).toMatchObject({ tabWidth: 8, useTabs: true });
 });

@@ -51,7 +51,9 @@ async function readSettings({ path, root }: FilePlace): Promise<Settings> {
 
 export async function readEditorConfig(place: FilePlace): Promise<Partial<FormatterOptions>> {
   const found = await readSettings(place);
-  const size = Number(found.indent_size === "tab" ? found.tab_width : (found.indent_size ?? found.tab_width));
+  const { indent_style, indent_size, tab_width } = found;
+  const isByTabs = indent_style === "tab" || indent_size === "tab";
+  const size = Number((isByTabs && tab_width) || (indent_size ?? tab_width));
   const width = Number(found.max_line_length);
   return {
     ...(found.indent_style && { useTabs: found.indent_style === "tab" }),

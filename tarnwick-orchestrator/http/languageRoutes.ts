@@ -6,6 +6,7 @@ import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { LanguageServer, TextPlace } from "../languages/languageServer.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
+import { lacksProjectCompiler } from "../languages/projectCompiler.ts";
 import { findMissingTool } from "../languages/serverCommands.ts";
 import { RequestError } from "../requestError.ts";
 import { isInside, type WorkspaceRoots } from "../workspace/roots.ts";
@@ -91,6 +92,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       needs_trust: (!available && servers.isAvailable(lang, folder, true, file)) || undefined,
       missing_tool: findMissingTool(lang, folder, trusted === "1"),
       project_version: servers.projectVersion(lang, folder, file),
+      lacks_compiler: lang === "typescript" && lacksProjectCompiler(folder, file),
     });
   });
   routes.get(

@@ -23,6 +23,7 @@ import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { watchFiles } from "./fileChanges.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { LanguageServers } from "./languageServers.ts";
+import { lacksProjectCompiler } from "./projectCompiler.ts";
 import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
 
@@ -1185,6 +1186,9 @@ test("where the folder is trusted, the project's own compiler checks, by its own
 
 test("a part of a repository is checked by its own compiler, or by the one that all share", async () => {
   const repository = path.join(folders.base, "parts");
+  mkdirSync(path.join(repository, "web"), { recursive: true });
+  writeFileSync(path.join(repository, "package.json"), '{ "devDependencies": { "typescript": "5" } }');
+  expect(lacksProjectCompiler(repository)).toBe(true);
   projectWithCompiler("parts/web");
   git(repository, "init", "-q");
   const text = 'import "./lamp.css";\nexport const on: string = 1;\n';

@@ -26,24 +26,44 @@ interface ProjectCompiler {
   folder: string;
 }
 
-/**
- * The one that a build finds from the place of the file. Parts of a repository may have one of their own, or share one
- * that lies above the opened folder. null where none can serve.
- */
-export function findProjectCompiler(root: string, file = root): ProjectCompiler | null {
+/** Parts of a repository may have packages of their own, or share some that lie above the opened folder. */
+function foldersAround(root: string, file: string): string[] {
   const top = repositoryOf(root);
-  let folder = isInside(root, file) ? file : root;
-  const placeIn = () => path.join(folder, "node_modules/typescript");
-  while (folder !== top && !existsSync(placeIn())) folder = path.dirname(folder);
-  const program = path.join(placeIn(), "lib/tsserver.js");
-  if (!existsSync(program)) return null;
+  const folders = [isInside(root, file) ? file : root];
+  for (let folder = folders[0] ?? top; folder !== top; folders.push(folder)) folder = path.dirname(folder);
+  return folders;
+}
+const placeIn = (folder: string) => path.join(folder, "node_modules/typescript");
+
+/** The one that a build finds from the place of the file. null where none can serve. */
+export function findProjectCompiler(root: string, file = root): ProjectCompiler | null {
+  const folder = foldersAround(root, file).find((each) => existsSync(placeIn(each)));
+  const program = folder && path.join(placeIn(folder), "lib/tsserver.js");
+  if (!program || !existsSync(program)) return null;
   try {
-    const manifest = readFileSync(path.join(placeIn(), "package.json"), "utf8");
+    const manifest = readFileSync(path.join(placeIn(folder), "package.json"), "utf8");
     return { version: String((JSON.parse(manifest) as { version?: unknown }).version), program, folder };
   } catch {
     // It is just being installed.
     return null;
   }
+}
+
+/** Whether the project asks for one that nobody has installed yet, as after it was cloned. */
+export function lacksProjectCompiler(root: string, file = root): boolean {
+  const folders = foldersAround(root, file);
+  const asksForIt = (folder: string) => {
+    try {
+      const manifest = JSON.parse(readFileSync(path.join(folder, "package.json"), "utf8"));
+      return "typescript" in { ...manifest.dependencies, ...manifest.devDependencies };
+    } catch {
+      return false;
+    }
+  };
+  // Some package managers put everything into archives.
+  const isThere = (folder: string) =>
+    existsSync(placeIn(folder)) || existsSync(path.join(folder, ".pnp.cjs"));
+  return !folders.some(isThere) && folders.some(asksForIt);
 }
 
 /**

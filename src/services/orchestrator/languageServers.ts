@@ -48,6 +48,8 @@ interface ServerHealth {
   missing_tool?: string;
   /** The project's own compiler, which checks where the folder is trusted. */
   project_version?: string;
+  /** It isn't installed yet. */
+  lacks_compiler?: boolean;
 }
 const NO_SERVER: ServerHealth = { available: false };
 const health = new Map<string, Promise<ServerHealth>>();
@@ -92,7 +94,7 @@ interface LanguageGap {
   isUntrusted: boolean;
   /** What to install, where nothing checks. */
   missing?: string | undefined;
-  /** The project's TypeScript, where another one stands in for it. */
+  /** The project's TypeScript, where another one stands in for it; "" where it isn't installed yet. */
   version?: string;
 }
 
@@ -111,6 +113,7 @@ export async function findLanguageGap(
     const found = await serverHealth(lang, service, path, mayRunOwn);
     const { available, needs_trust: isUntrusted = false, missing_tool, project_version: version } = found;
     if (!available) return { isUntrusted, missing: missing_tool ?? missing };
+    if (found.lacks_compiler) return { isUntrusted: false, version: "" };
     return version && !mayRunOwn ? { isUntrusted: true, version } : null;
   } catch {
     // Its computer isn't connected.

@@ -8,6 +8,7 @@ import { howToMend, languageName } from "../language/languageGaps.ts";
 
 const LOOK_AGAIN_MS = 5000;
 const OTHER_COMPILER = "Checked by a newer TypeScript until the project’s own may run";
+const HOW_TO_INSTALL = "Install the project’s packages, so that its own TypeScript checks it.";
 
 type Gap = Awaited<ReturnType<typeof findLanguageGap>>;
 
@@ -41,8 +42,10 @@ interface LanguageGapChipProps {
 export function LanguageGapChip({ gap, language, root, enterText }: LanguageGapChipProps) {
   if (!gap) return null;
   const name = gap.version ? `TypeScript ${gap.version}` : languageName(language);
-  const text = gap.isUntrusted ? `${name}: not trusted` : `${name}: ${gap.missing} is missing`;
+  const isToInstall = gap.version === "";
+  const lack = gap.isUntrusted ? "not trusted" : isToInstall ? "not installed" : `${gap.missing} is missing`;
   const mend = () => {
+    if (isToInstall) return void showToast(HOW_TO_INSTALL);
     if (!gap.isUntrusted) return void showToast(howToMend(gap.missing, name));
     // After a yes this button has gone.
     enterText();
@@ -52,10 +55,10 @@ export function LanguageGapChip({ gap, language, root, enterText }: LanguageGapC
     <button
       type="button"
       className="estatus-item"
-      data-tip={gap.version ? OTHER_COMPILER : "Nothing checks this file"}
+      data-tip={gap.version === undefined ? "Nothing checks this file" : OTHER_COMPILER}
       onClick={mend}
     >
-      <Icon name="triangle-alert" size={12} /> {text}
+      <Icon name="triangle-alert" size={12} /> {name}: {lack}
     </button>
   );
 }

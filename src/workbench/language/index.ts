@@ -13,4 +13,13 @@ export function installLanguageServices(monaco: CodeEditor): void {
   registerServerFeatures(monaco);
   registerTabCompletion(monaco);
   registerGitHubReferences(monaco);
+  leadToShownProblems(monaco);
+}
+
+/** Texts that aren't in view aren't checked: what was found in them may be mended, or their folder closed. */
+function leadToShownProblems({ editor, KeyCode, KeyMod }: CodeEditor): void {
+  editor.addKeybindingRules([
+    { keybinding: KeyCode.F8, command: "editor.action.marker.next", when: "editorFocus" },
+    { keybinding: KeyMod.Shift | KeyCode.F8, command: "editor.action.marker.prev", when: "editorFocus" },
+  ]);
 }

@@ -29,6 +29,14 @@ function toMarker({ message, range, severity = 1, source }: Diagnostic): editor.
   return [{ ...editorRange(range), message: text, severity: shown, source }];
 }
 
+/** The one that a key has led to stays open, also when it is mended. */
+const closeProblem = (widget: editor.ICodeEditor) =>
+  widget
+    .getContribution<editor.IEditorContribution & { close(takesFocus: boolean): void }>(
+      "editor.contrib.markerController",
+    )
+    ?.close(false);
+
 /** Keeps the problems of whatever the widget shows current until the answered function is called. */
 export function followServerProblems(
   { editor: api }: CodeEditor,
@@ -61,7 +69,9 @@ export function followServerProblems(
     if (found) endSilence();
     if (place && !found && !isOver) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
     if (!found || model.isDisposed() || model.getVersionId() !== version) return;
-    api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
+    const markers = found.flatMap(toMarker);
+    api.setModelMarkers(model, OWNER, markers);
+    if (markers.length === 0) closeProblem(widget);
     noteChecked(model);
   });
   /** What goes on and on, as a build or an agent does, must not put it off. */

@@ -18,6 +18,29 @@ test.each([
   ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
   ["both at the end", "a\n", "a\ntheirs\n", "a\nown\n", null],
   ["above a file's end that isn't written yet", "a\nb\nc\nd\n", "a\nb\nc\n", "A\nb\nc\nd\n", null],
+  [
+    "in the last block, above a new one",
+    "f {\n  a\n}\n",
+    "f {\n  a\n}\ng {\n  b\n}\n",
+    "f {\n  a1\n}\n",
+    "f {\n  a1\n}\ng {\n  b\n}\n",
+  ],
+  [
+    "at the end of the last block",
+    "f {\n  a\n}\n",
+    "f {\n  a\n}\n\ng {\n  b\n}\n",
+    "f {\n  a\n  c\n}\n",
+    "f {\n  a\n  c\n}\n\ng {\n  b\n}\n",
+  ],
 ])("unasked: %s", (_, before, theirs, own, joined) => {
   expect(joinApart(before, theirs, own)).toBe(joined);
+});
+
+test.each([
+  ["the line in which one types on", "- a\n\n*b*", "- a\n\n_b_\n", "- a\n\n*b* c", "- a\n\n*b* c"],
+  ["blank lines at the end", "a=1.50\n\n\n", "a = 1.5;\n", "a=1.50\n\nb", "a=1.50\n\nb"],
+  ["another line", "a=1\n\nb=1\n\nc", "a = 1\n\nb=1\n\nc", "a=1\n\nb=1\n\ncd", "a = 1\n\nb=1\n\ncd"],
+  ["others' words in the line", "a b\n", "a c\n", "a b d\n", null],
+])("a formatter has changed %s", (_, before, theirs, own, joined) => {
+  expect(joinApart(before, theirs, own, { isFormatted: true })).toBe(joined);
 });

@@ -63,7 +63,7 @@ function beginWithWords(hunks: readonly Hunk[], before: readonly string[]): Hunk
     const from = lines.findIndex((text, at) => !hasWord(text) && (at > 0 || start === end));
     const size = lines.slice(from).findIndex(hasWord);
     const below = end + size;
-    if (from < 0 || size < 0 || below >= (hunks[index + 1]?.start ?? before.length)) return hunk;
+    if (from < 0 || size < 0 || below >= (hunks[index + 1]?.start ?? before.length + 1)) return hunk;
     const brackets = lines.slice(from, from + size);
     if (!isSame(brackets, before.slice(end, below))) return hunk;
     const addition = { start: below, end: below, lines: [...lines.slice(from + size), ...brackets] };

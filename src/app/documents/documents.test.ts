@@ -635,6 +635,25 @@ it("joins the user's changes with those of others, and refuses where they meet",
   expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
 });
 
+it("goes on saving what is typed while a formatter runs after each save", async () => {
+  writeFileSync(at("watched.ts"), "a=1\n");
+  const document = await open("watched.ts");
+  for (const [word, formatted] of [
+    ["b=", "b = a = 1;\n"],
+    ["c=", "c = b = a = 1;\n"],
+  ] as const) {
+    type(document, word);
+    await document.save();
+    type(document, "// ");
+    writeFileSync(at("watched.ts"), formatted);
+    await document.checkDisk();
+    expect(document.state.onDisk).toBe("as-known");
+    await document.model.undo();
+  }
+  await document.save();
+  expect([read("watched.ts"), document.text]).toEqual(["c=b=a=1\n", "c=b=a=1\n"]);
+});
+
 it("goes on saving what is typed beside others' changes, as git would join them, and takes back only the typing", async () => {
   let [seed, count] = [5, 0];
   const random = (below: number) => {

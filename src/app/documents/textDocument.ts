@@ -279,6 +279,11 @@ export class TextDocument {
     return isNew;
   }
 
+  /** What has come into the file since may be a formatter's. */
+  get #isAfterSave(): boolean {
+    return Date.now() - this.#savedAt < FORMATTER_MS;
+  }
+
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
     if (disk === this.#written) this.#common.text = disk;
@@ -381,8 +386,7 @@ export class TextDocument {
     const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
     const widget = widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
     if (isRest && !widget) return now;
-    const isAfterSave = Date.now() - this.#savedAt < FORMATTER_MS;
-    const carets = (isRest || isAfterSave) && widget ? (widget.getSelections() ?? []) : [];
+    const carets = (isRest || this.#isAfterSave) && widget ? (widget.getSelections() ?? []) : [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;
     const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
     return keepUnfinished(now, text, places, { hasOthersWords: !isRest });
@@ -405,7 +409,7 @@ export class TextDocument {
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#common.text, disk, this.text);
+    const text = joinApart(this.#common.text, disk, this.text, { isFormatted: this.#isAfterSave });
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
@@ -415,6 +419,8 @@ export class TextDocument {
     this.#write(text, (next) => this.history.write(next));
     this.#common.text = disk;
     this.#written = undefined;
+    // His text may have stayed as it is, and what was saved of it has gone.
+    this.#savedVersion = NONE;
     this.#update({ dirty: true, onDisk: "as-known" });
   }
 

@@ -27,7 +27,12 @@ async function openText(name: string) {
   const { followServerProblems } = await import("./serverProblems.ts");
   const { model } = await openDocument({ root, path: name });
   const nothing = () => ({ dispose() {} });
-  const shown = { getModel: () => model, onDidChangeModel: nothing, onDidChangeModelContent: nothing };
+  const shown = {
+    getModel: () => model,
+    getContribution: () => null,
+    onDidChangeModel: nothing,
+    onDidChangeModelContent: nothing,
+  };
   const widget = shown as unknown as editor.IStandaloneCodeEditor;
   return { monaco, model, widget, follow: () => followServerProblems(monaco, widget) };
 }

@@ -45,8 +45,10 @@ class Fitting {
   readonly #before: string;
   readonly #after: string;
   readonly #places: KeptPlaces;
+  readonly #followsLines: boolean;
 
-  constructor(before: string, after: string) {
+  constructor(before: string, after: string, followsLines: boolean) {
+    this.#followsLines = followsLines;
     this.#before = before;
     this.#after = after;
     this.#places = new KeptPlaces(before, after);
@@ -76,6 +78,20 @@ class Fitting {
     const places = old ? [kept[0]] : [last === undefined ? 0 : last + 1, next ?? after.length];
     const place = places.find(isSame);
     return place === undefined ? null : { offset: place, old, text: this.#indent(text, offset, place) };
+  }
+
+  /** Signs with which a line begins, as those of a comment do, whatever others have made of its words. */
+  fitFirstSigns({ offset, old, text }: TextEdit): TextEdit | null {
+    const [before, after] = [this.#before, this.#after];
+    const line = linesAround(before, [offset, offset]);
+    const isFirst = (start: number, place: number, all: string) => all.slice(start, place).trim() === "";
+    if (!old.trim() || isWord(old) || old.includes("\n") || !isFirst(line[0], offset, before)) return null;
+    const [place] = this.#places.keptFrom(offset, offset + old.length);
+    if (place === undefined || !after.startsWith(old, place)) return null;
+    const [start, end] = linesAround(after, [place, place]);
+    const isHere = (kept: number) => start <= kept && kept < end && isWord(after[kept] ?? "");
+    const isSameLine = this.#isRewritten(line) || this.#places.keptFrom(...line).some(isHere);
+    return isSameLine && isFirst(start, place, after) ? { offset: place, old, text } : null;
   }
 
   /**
@@ -282,13 +298,23 @@ class Fitting {
     const line = linesAround(before, [offset, offset]);
     const kept = this.#places.keptFrom(...line).filter((place) => isWord(after[place] ?? ""));
     // What belongs into a line needs that there.
-    if (!isAbove && !isBelow && isWord(before.slice(...line)) && kept.length === 0) return "changed";
+    const isInLine = !isAbove && !isBelow && isWord(before.slice(...line));
+    const isAtEnd = this.#followsLines && isLineEnd(before, offset) && this.#isRewritten(line);
+    if (isInLine && kept.length === 0 && !isAtEnd) return "changed";
     if (this.#places.isInChangedWord(offset)) return "changed";
     const place = this.#places.placeOf(offset);
     const end = after.indexOf("\n", place);
     // Whole lines stay whole, and come between others.
     if (isBelow) return { offset: end === -1 ? after.length : end, old: "", text };
     return { offset: isAbove ? after.lastIndexOf("\n", place - 1) + 1 : place, old: "", text };
+  }
+
+  /** Whether one line stands in its place, between the same ones. */
+  #isRewritten([start, end]: Range): boolean {
+    const [last] = start > 0 ? this.#places.keptFrom(start - 1, start) : [-1];
+    const [next] = end < this.#before.length ? this.#places.keptFrom(end, end + 1) : [this.#after.length];
+    const line = last === undefined || next === undefined ? "" : this.#after.slice(last + 1, next);
+    return isWord(line) && !line.slice(0, -1).includes("\n");
   }
 
   /** Where others have written into the same lines: his words, with none of theirs among them. */
@@ -341,15 +367,21 @@ class Fitting {
 
 /**
  * The same edits in a later text, which others have written in meanwhile, without those that they have made as well. null: they
- * have changed the words that these are about.
+ * have changed the words that these are about. `followsLines`: what stood behind a line also goes behind another one that others have
+ * put in its place.
  */
-export function fitEdits(edits: readonly TextEdit[], before: string, after: string): TextEdit[] | null {
-  const fitting = new Fitting(before, after);
+export function fitEdits(
+  edits: readonly TextEdit[],
+  before: string,
+  after: string,
+  { followsLines = true } = {},
+): TextEdit[] | null {
+  const fitting = new Fitting(before, after, followsLines);
   const fitted: { edit: TextEdit; from: readonly TextEdit[] }[] = [];
   const rest = [...edits];
   for (let edit = rest.shift(); edit; edit = rest.shift()) {
     if (fitting.isThere(edit)) continue;
-    const untouched = fitting.fitLines(edit) ?? fitting.fitUntouched(edit);
+    const untouched = fitting.fitLines(edit) ?? fitting.fitUntouched(edit) ?? fitting.fitFirstSigns(edit);
     if (untouched === "gone") continue;
     if (untouched) {
       fitted.push({ edit: untouched, from: [edit] });

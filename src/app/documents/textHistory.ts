@@ -181,7 +181,9 @@ export class TextHistory {
     // He chose between two texts that stand here no longer.
     if (isWhole && way === "redo") return [];
     if (isWhole?.()) return editsBetween(now, applyTo(text, edits));
-    const fitted = fitEdits(edits, text, now);
+    // What he will give up for theirs needs no other place before that.
+    const isGivenUp = way === "redo" && stepsOf(this.#model, way).some((later) => this.#chosen.has(later));
+    const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp });
     if (way === "redo") this.#left.clear();
     else if (!fitted) {
       const places = new KeptPlaces(text, now);

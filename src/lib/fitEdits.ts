@@ -172,7 +172,8 @@ class Fitting {
     const keptOf = (line: Range) =>
       this.#places.keptFrom(...line).filter((place) => /\S/.test(after[place] ?? ""));
     const last = start > 0 ? keptOf(above).at(-1) : undefined;
-    const next = start < before.length ? keptOf(below)[0] : undefined;
+    const isAtEnd = start === before.length;
+    const next = isAtEnd ? after.length : start < before.length ? keptOf(below)[0] : undefined;
     const ends = [
       last === undefined ? undefined : linesAround(after, [last, last])[1],
       next === undefined ? undefined : linesAround(after, [next, next])[0],

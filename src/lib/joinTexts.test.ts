@@ -32,6 +32,21 @@ test.each([
     "f {\n  a\n  c\n}\n",
     "f {\n  a\n  c\n}\n\ng {\n  b\n}\n",
   ],
+  [
+    "in the last function, above another",
+    "f:\n  a\n",
+    "f:\n  a\n\n\ng:\n  b\n",
+    "f:\n  a1\n",
+    "f:\n  a1\n\n\ng:\n  b\n",
+  ],
+  [
+    "in a block, above one with the same lines",
+    "f {\n  a\n}\n",
+    "f {\n  a\n}\n\ng {\n  a\n}\n",
+    "f {\n  a\n  c\n}\n",
+    "f {\n  a\n  c\n}\n\ng {\n  a\n}\n",
+  ],
+  ["in the first line of one of two alike", "@test\nf\n", "@test\ng\n@test\nf\n", "@only\nf\n", null],
 ])("unasked: %s", (_, before, theirs, own, joined) => {
   expect(joinApart(before, theirs, own)).toBe(joined);
 });

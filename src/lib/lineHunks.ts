@@ -56,18 +56,44 @@ function joinAdditions(hunks: readonly Hunk[], before: readonly string[]): Hunk[
 
 const hasWord = (text: string) => /\w/.test(text);
 
-/** Brackets and blank lines belong to what stands above them: an addition begins below those that were there. */
-function beginWithWords(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
+/** Whether all that is opened in it is closed there, and the other way round. */
+function isWholeBlock(lines: readonly string[]): boolean {
+  let depth = 0;
+  for (const sign of lines.join("\n").match(/[([{}\])]/g) ?? []) {
+    depth += /[([{]/.test(sign) ? 1 : -1;
+    if (depth < 0) return false;
+  }
+  return depth === 0;
+}
+const MOST_MOVED = 1000;
+
+/**
+ * The same addition can often be told in several places. Brackets and blank lines belong to what stands above them: it begins below
+ * those that were there, and not with the end of a block.
+ */
+function moveDown({ start, lines }: Hunk, before: readonly string[], limit: number): Hunk {
+  let [at, moved] = [start, lines];
+  const canMove = () => at + 1 < limit && moved[0] === before[at] && moved.length < MOST_MOVED;
+  const move = () => {
+    moved = [...moved.slice(1), ...moved.slice(0, 1)];
+    at++;
+  };
+  while (canMove() && !isWholeBlock(moved)) move();
+  if (!isWholeBlock(moved)) [at, moved] = [start, lines];
+  while (canMove() && !hasWord(moved[0] ?? "")) move();
+  return { start: at, end: at, lines: moved };
+}
+
+/** Additions where they belong, also those that were told together with a change above them. */
+function placeAdditions(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
   return hunks.flatMap((hunk, index) => {
     const { start, end, lines } = hunk;
-    const from = lines.findIndex((text, at) => !hasWord(text) && (at > 0 || start === end));
-    const size = lines.slice(from).findIndex(hasWord);
-    const below = end + size;
-    if (from < 0 || size < 0 || below >= (hunks[index + 1]?.start ?? before.length + 1)) return hunk;
-    const brackets = lines.slice(from, from + size);
-    if (!isSame(brackets, before.slice(end, below))) return hunk;
-    const addition = { start: below, end: below, lines: [...lines.slice(from + size), ...brackets] };
-    return from > 0 ? [{ start, end, lines: lines.slice(0, from) }, addition] : addition;
+    const limit = hunks[index + 1]?.start ?? before.length + 1;
+    if (start === end) return moveDown(hunk, before, limit);
+    const from = lines.findIndex((text, at) => at > 0 && !hasWord(text));
+    if (from < 0 || end + 1 >= limit || lines[from] !== before[end]) return hunk;
+    const addition = moveDown({ start: end, end, lines: lines.slice(from) }, before, limit);
+    return addition.start > end ? [{ start, end, lines: lines.slice(0, from) }, addition] : hunk;
   });
 }
 
@@ -115,7 +141,7 @@ function differingLines(before: readonly string[], after: readonly string[]): Hu
 
 /** What differs. Lines that both texts have once, such as the names of blocks, tell which parts belong together. */
 export const hunksBetween = (before: readonly string[], after: readonly string[]): Hunk[] =>
-  beginWithWords(differingLines(before, after), before);
+  placeAdditions(differingLines(before, after), before);
 
 /** The same, but read from the last line upwards: where alike lines allow several places, it tells another one. */
 export function hunksFromBelow(before: readonly string[], after: readonly string[]): Hunk[] {
@@ -124,5 +150,5 @@ export function hunksFromBelow(before: readonly string[], after: readonly string
     end: before.length - start,
     lines: lines.toReversed(),
   }));
-  return beginWithWords(hunks.reverse(), before);
+  return placeAdditions(hunks.reverse(), before);
 }

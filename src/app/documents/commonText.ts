@@ -17,6 +17,8 @@ export class CommonText {
   readonly #choices = new WeakMap<Step, Choice>();
   readonly #refusals = new WeakMap<Step, { isDone: boolean }>();
   #refused: Choice[] = [];
+  /** The file holds words that he has taken back on the way to before his choice: these are nobody else's. */
+  #ahead: { inFile: string; theirs: string } | null = null;
 
   constructor(text: string) {
     this.text = text;
@@ -25,6 +27,7 @@ export class CommonText {
   /** The file holds what the editor shows. */
   save(text: string): void {
     this.text = text;
+    this.#ahead = null;
     for (const choice of this.#refused) choice.isInFile = !choice.refusal?.isDone;
   }
 
@@ -44,13 +47,23 @@ export class CommonText {
     this.#refused.push(choice);
   }
 
-  /** He has taken a step back, or done it again. Answers whether that has made another text the common one. */
-  go(step: Step | undefined, isUndoing: boolean): boolean {
+  /** What others have made of the common text, where the file holds this one. */
+  theirsIn(file: string): string {
+    return file === this.#ahead?.inFile ? this.#ahead.theirs : file;
+  }
+
+  /**
+   * He has taken a step back, or done it again, before which the editor showed `last`. Answers whether that has made another text
+   * the common one.
+   */
+  go(step: Step | undefined, isUndoing: boolean, last: () => string): boolean {
     const refusal = step && this.#refusals.get(step);
     if (refusal) refusal.isDone = !isUndoing;
     const choice = step && this.#choices.get(step);
     if (!choice?.isInFile) return false;
+    this.#ahead = null;
     if (isUndoing) {
+      this.#ahead = { inFile: this.text, theirs: last() };
       choice.after = this.text;
       this.text = choice.before;
     } else if (this.text === choice.before) this.text = choice.after;

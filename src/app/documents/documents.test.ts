@@ -304,6 +304,22 @@ it("goes back from his own text to theirs, and to the question", async () => {
   expect(await answer("undo")).toEqual([own, "uno\ntwo\n", "changed"]);
 });
 
+it("leaves out what he has taken back on the way to before the question", async () => {
+  writeFileSync(at("ahead.txt"), "a\nb\nc\nd\ne\n");
+  const document = await open("ahead.txt");
+  const { model } = document;
+  type(document, " one", 2, 2);
+  writeFileSync(at("ahead.txt"), "a\nB\nc\nd\ne\n");
+  await document.save();
+  await document.reload();
+  type(document, "later ", 5);
+  await document.save();
+  for (let step = 0; step < 3; step++) await model.undo();
+  await document.save();
+  const theirs = "a\nB\nc\nd\ne\n";
+  expect([document.text, read("ahead.txt"), document.state.onDisk]).toEqual([theirs, theirs, "as-known"]);
+});
+
 it("takes theirs, whatever save is under way", async () => {
   writeFileSync(at("both.txt"), "start\n");
   const document = await open("both.txt");

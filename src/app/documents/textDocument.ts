@@ -127,7 +127,10 @@ export class TextDocument {
     );
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       const hasGone = isUndoing || isRedoing;
-      if (hasGone && this.#common.go(lastStep(model, isUndoing ? "redo" : "undo"), isUndoing)) {
+      const step = hasGone ? lastStep(model, isUndoing ? "redo" : "undo") : undefined;
+      const last = () =>
+        step && this.text === model.getValue() ? this.history.textAfter(step) : this.#common.text;
+      if (this.#common.go(step, isUndoing, last)) {
         this.#written = undefined;
         void this.checkDisk();
       }
@@ -408,8 +411,10 @@ export class TextDocument {
 
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
-    if (disk === null || !this.state.dirty || this.isHeld) return false;
-    const text = joinApart(this.#common.text, disk, this.text, { isFormatted: this.#isAfterSave });
+    if (disk === null || this.isHeld) return false;
+    const theirs = this.#common.theirsIn(disk);
+    if (theirs === disk && !this.state.dirty) return false;
+    const text = joinApart(this.#common.text, theirs, this.text, { isFormatted: this.#isAfterSave });
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }

@@ -121,6 +121,12 @@ export class TextHistory {
     return true;
   }
 
+  /** What the present text becomes with a step that was just taken back. */
+  textAfter(step: Step): string {
+    const data = readStep(step);
+    return applyTo(this.#model.getValue(), data ? editsOf(data, "redo") : []);
+  }
+
   /** For what is no work of the user's: whoever has gone back before can still go forth. */
   keepNext(change: () => void): void {
     this.#note(lastStep(this.#model, "redo"), "redo", this.#model.getValue());

@@ -16,6 +16,13 @@ test.each([
   ["angular", "@if(a){<b>{{a|b}}</b>}", "@if (a) {\n  <b>{{ a | b }}</b>\n}\n"],
   ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],
   ["markdown", "*  a\n```js\nf( 1)\n\nbelow", "*  a\n```js\nf( 1)\n\nbelow"],
+  ["markdown", "- ```js\n  f( 1)\n  ```", "- ```js\n  f(1);\n  ```\n"],
+  ["markdown", "*  a\n\n> ```js\n> f( 1)", "*  a\n\n> ```js\n> f( 1)"],
+  ["markdown", "*  a\n\n$$\nb", "*  a\n\n$$\nb"],
+  ["markdown", "---\na:   1\n\n*  b", "---\na:   1\n\n*  b"],
+  ["markdown", "---\n\n*  b", "***\n\n- b\n"],
+  ["html", "<ul><li>a</ul>", "<ul>\n  <li>a</li>\n</ul>\n"],
+  ["html", "<div><p>a</p>\n<p>below</p>", "<div><p>a</p>\n<p>below</p>"],
   ["yaml", "a:   [1,2]", "a: [1, 2]\n"],
 ])("formats %s", async (parser, code, formatted) => {
   const options = { parser, semi: true, singleQuote: false, tabWidth: 2 };

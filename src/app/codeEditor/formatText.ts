@@ -10,6 +10,7 @@ import * as postcss from "prettier/plugins/postcss";
 import * as typescript from "prettier/plugins/typescript";
 import * as yaml from "prettier/plugins/yaml";
 import { format } from "prettier/standalone";
+import { hasEndedBlocks } from "../documents/endedBlocks.ts";
 
 export type FormatterOptions = Pick<
   Options,
@@ -24,16 +25,7 @@ export interface FormatterRequest {
 /** All of them for each text: pages, scripts and notes hold code of other languages. */
 const plugins = [angular, babel, estree, glimmer, graphql, html, markdown, postcss, typescript, yaml];
 
-/** Whether a block of code is still being written. The formatter would end it with the text, whatever comes below. */
-function hasOpenBlock(notes: string): boolean {
-  let open = "";
-  for (const [, fence = "", rest = ""] of notes.matchAll(/^[^\S\n]*(`{3,}|~{3,})(.*)$/gm))
-    if (!open) open = fence;
-    else if (fence.startsWith(open) && !rest.trim()) open = "";
-  return open !== "";
-}
-
 export async function formatText(code: string, options: FormatterOptions): Promise<string> {
-  const isUnfinished = options.parser === "markdown" && hasOpenBlock(code);
-  return isUnfinished ? code : format(code, { ...options, plugins });
+  const formatted = await format(code, { ...options, plugins });
+  return hasEndedBlocks(code, formatted) ? code : formatted;
 }

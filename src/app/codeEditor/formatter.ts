@@ -68,19 +68,19 @@ const caretsIn = (widget: editor.ICodeEditor): number[] => {
 
 /**
  * The rest of a text that was formatted for saving, once nobody types there any more: all of it, but for what the user needs where
- * he is by now. null: nothing is to change.
+ * he is by now. `isWhole`: he needs nothing there. null: it must stay as it is.
  */
 export async function formatRest(
   widget: editor.ICodeEditor,
   model: editor.ITextModel,
-): Promise<string | null> {
+): Promise<{ text: string; isWhole: boolean } | null> {
   // Whoever looks at another text comes back to the line.
   if (model.isDisposed() || widget.getModel() !== model) return null;
   const version = model.getVersionId();
   const formatted = await formattedText(model).catch(() => null);
   if (formatted === null || widget.getModel() !== model || model.getVersionId() !== version) return null;
   const text = keepUnfinished(model.getValue(), formatted, caretsIn(widget));
-  return text === model.getValue() ? null : text;
+  return { text, isWhole: text === formatted };
 }
 
 /** What the formatter does by itself, for the languages that it doesn't know. */

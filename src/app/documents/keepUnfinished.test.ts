@@ -12,9 +12,15 @@ const CASES: [typed: string, formatted: string, kept: string][] = [
   ["Hello |", "Hello\n", "Hello |"],
   ['{\n  "a": 1|\n}\n', '{\n  "a": 1,\n  "b": 2\n}\n', '{\n  "a": 1|,\n  "b": 2\n}\n'],
   ["key: |\n", "key:\n", "key: |\n"],
-  ["a|\nb  \n", "a;\nb\n", "a|;\nb\n"],
+  ["a|\nb  \n", "a;\nb\n", "a|\nb\n"],
+  ["a|\nb  \n", "a;\nb + c\n", "a|;\nb + c\n"],
   ["a |\n", "a other\n", "a |other\n"],
   ["a = |1\n", "a = -1\n", "a = |-1\n"],
+  ["# A\n*  one\n* two|\n", "# A\n\n- one\n- two\n", "# A\n*  one\n* two|\n"],
+  ["* one\n* two|\n", "- one\n- two and more\n", "- one\n- two| and more\n"],
+  ["Some *more* |\n", "Some _more_\n", "Some *more* |\n"],
+  ["---\na: 1|\n", "***\n\na: 1\n", "---\na: 1|\n"],
+  ["$$\na|\n", "$$\na\n$$\n", "$$\na|\n"],
 ];
 
 it.each(CASES)("leaves the lines in which somebody is about to type on: %j", (typed, formatted, kept) => {
@@ -51,6 +57,17 @@ const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
   ],
   ["typescript", "const a = {\n  b: 1,\n  c: 2|\n}\n", "const a = {\n  b: 1,\n  c: 2\n};\n"],
   ["json", '{\n  "a": 1,|\n}\n', '{\n  "a": 1,\n}\n'],
+  ["markdown", "#  A\n\n* one\n* |\n\nA *B*\n", "# A\n\n* one\n* \n\nA _B_\n"],
+  ["markdown", "* one\n|\n", "* one\n\n"],
+  ["markdown", "* one|\n* two\n", "* one\n* two\n"],
+  ["markdown", "1) one\n\n   *a*\n2|\n", "1) one\n\n   *a*\n2\n"],
+  ["markdown", "* one\n\nText|\n", null],
+  ["markdown", "~~~\na\n~~~|\n", "~~~\na\n~~~\n"],
+  ["yaml", "a:   1\nb:\n- c\n- |\n", "a: 1\nb:\n- c\n- \n"],
+  ["yaml", "a:\n    b: 1\n    |\nc:   1\n", "a:\n    b: 1\n    \nc: 1\n"],
+  ["yaml", "a:\n    b:   1\n    c: 2|\n", "a:\n    b:   1\n    c: 2\n"],
+  ["typescript", "function f() {\n    a()\n    b();|\n}\n", "function f() {\n  a();\n  b();\n}\n"],
+  ["html", "<div>\n    <p>a</p>\n    <p>b|</p>\n</div>\n", null],
   ["markdown", "| Name | Age |\n| --- | --- |\n| Ad|\n", "| Name | Age |\n| ---- | --- |\n| Ad\n"],
 ];
 

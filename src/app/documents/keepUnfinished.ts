@@ -1,5 +1,7 @@
 import { applyTo, isFormatted, type TextEdit } from "../../lib/fitEdits.ts";
 import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
+import { hasEndedBlocks } from "./endedBlocks.ts";
+import { changesBeginning, hangingLines } from "./hangingLines.ts";
 import { editsBetween } from "./textEdits.ts";
 
 const signsOf = (text: string) => text.replace(/\s+/g, "");
@@ -81,14 +83,43 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   };
 }
 
-/** How many brackets of each kind stay open. One of a pair must not be left without the other. */
+/** How many brackets of each kind stay open, and blocks of code. One of a pair must not be left without the other. */
 const openIn = (text: string) =>
-  ["()", "[]", "{}"]
+  [
+    ["(", ")"],
+    ["[", "]"],
+    ["{", "}"],
+    ["~~~", "```"],
+  ]
     .map(([open = "", close = ""]) => text.split(open).length - text.split(close).length)
     .join();
 
 const isBalanced = (edits: readonly TextEdit[]) =>
   openIn(edits.map(({ old }) => old).join("")) === openIn(edits.map(({ text }) => text).join(""));
+
+/** Without the signs of notes of which formatters have their own: those of lists, tables and stressed words, and ends of elements. */
+const plain = (text: string) =>
+  text
+    .replace(/^(?:[^\S\n]|>)*(?:[-*+_]+|\d+[.)])(?=\s|$)|<\/[^<>]*>/gm, "")
+    .replace(/^[^\S\n]*\|.*/gm, (row) => row.replace(/[|:-]+/g, " "))
+    .replace(/(?<![\w*])([*_]{1,3})(?=\S)([^\n]{0,200}?\S)\1(?![\w*])/g, "$2");
+const isSameText = (old: string, text: string) =>
+  isFormatted(old, text) || isFormatted(plain(old), plain(text));
+const wordsOf = (text: string) =>
+  plain(text)
+    .match(/[\p{L}\p{N}]+/gu)
+    ?.join(" ");
+
+const isWithin =
+  (ranges: readonly { start: number; end: number }[]) =>
+  ({ offset, old }: TextEdit) =>
+    ranges.some(({ start, end }) => offset <= end && start <= offset + old.length);
+
+/** Whether a letter stands further in than at the beginning of its line. */
+function isIndented(places: KeptPlaces, after: string, letter: number): boolean {
+  const [place = 0] = places.keptFrom(letter, letter + 1);
+  return /^[^\S\n]+$/.test(after.slice(after.lastIndexOf("\n", place - 1) + 1, place));
+}
 
 /**
  * What a formatter has made of a text, but for the pieces in which somebody is typing: it would take signs and blanks away on which
@@ -102,10 +133,12 @@ export function keepUnfinished(
   { hasOthersWords = false } = {},
 ): string {
   if (before === after || carets.length === 0) return after;
+  if (hasEndedBlocks(before, after) && wordsOf(before) === wordsOf(after)) return before;
   const places = new KeptPlaces(before, after);
-  const gaps = carets.map((caret) => gapAt(before, after, places, caret, hasOthersWords));
+  const isChanged = hasOthersWords && !isSameText(before, after);
+  const gaps = carets.map((caret) => gapAt(before, after, places, caret, isChanged));
   let text = after;
-  if (!hasOthersWords) {
+  if (!isChanged) {
     const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
       isFinished && lineEnd !== undefined ? [lineEnd] : [],
     );
@@ -114,13 +147,19 @@ export function keepUnfinished(
     // So does the end that a last line gets.
     if (carets.includes(before.length) && !before.endsWith("\n")) text = text.replace(/\n$/, "");
   }
-  const unfinished = gaps.filter(({ isFinished }) => !isFinished);
-  if (unfinished.length === 0) return text;
   const edits = editsBetween(before, text);
-  const isIn = ({ offset, old }: TextEdit) =>
-    unfinished.some(({ start, end }) => offset <= end && start <= offset + old.length);
+  const isInGap = isWithin(gaps.filter(({ isFinished }) => !isFinished));
+  const hanging = [
+    ...carets,
+    ...edits.filter((edit) => isInGap(edit) && changesBeginning(before, edit)).map(({ offset }) => offset),
+  ]
+    .flatMap((place) => hangingLines(before, place, (start) => isIndented(places, after, start)) ?? [])
+    .filter((lines) => edits.some((edit) => isWithin([lines])(edit) && changesBeginning(before, edit)));
+  const isInLines = isWithin(hanging);
+  const isIn = (edit: TextEdit) => isInGap(edit) || isInLines(edit);
+  if (!edits.some(isIn)) return text;
   const left = edits.filter(isIn);
-  if (hasOthersWords && !left.every(({ old, text }) => isFormatted(old, text))) return after;
+  if (isChanged && !left.every(({ old, text }) => isFormatted(old, text))) return after;
   return isBalanced(left)
     ? applyTo(
         before,

@@ -14,13 +14,15 @@ export function formatWhenLeft(widget: editor.IStandaloneCodeEditor, document: T
   const line = widget.getPosition()?.lineNumber;
   let pause: ReturnType<typeof setTimeout> | undefined;
   const finish = async () => {
-    stop();
-    if (document.state.dirty && loadEditorSettings().autoSave === "off") return;
+    if (document.state.dirty && loadEditorSettings().autoSave === "off") return stop();
     // The file holds all of it, unless the user has gone on writing.
     await document.checkDisk();
-    const text = await formatRest(widget, model);
-    if (text === null) return;
-    document.format(text, { isStep: false });
+    const rest = await formatRest(widget, model);
+    const isSame = rest?.text === model.getValue();
+    // In another line of the same list he hasn't left it yet.
+    if (!isSame || rest.isWhole) stop();
+    if (!rest || isSame) return;
+    document.format(rest.text, { isStep: false });
     await document.save();
   };
   // Whoever turns to another window, or to another text, comes back to the line.

@@ -1,6 +1,6 @@
 /** What ends a block of code or mathematics, where the same signs begin it; and an element that can't go without its end. */
 const ENDS =
-  /`{3,}|~{3,}|\${2,}|<\/(?!(?:li|p|d[dt]|t[drh]|thead|tbody|tfoot|caption|colgroup|option|optgroup|r[tp]|html|head|body)\b)/gi;
+  /`{3,}|~{3,}|\${2,}|<\/(?!(?:li|p|d[dt]|t[drh]|thead|tbody|tfoot|caption|colgroup|option|optgroup|r[tp])\b)/gi;
 const countEnds = (text: string) => text.match(ENDS)?.length ?? 0;
 
 /**

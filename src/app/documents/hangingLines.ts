@@ -11,7 +11,6 @@ function lineAt(text: string, start: number): string {
   return text.slice(start, end < 0 ? text.length : end);
 }
 
-/** In brackets that were opened above lines may stand anywhere. */
 const isInBrackets = (above: string) =>
   ["()", "[]", "{}"].some(([open = "", close = ""]) => above.split(open).length > above.split(close).length);
 
@@ -33,9 +32,9 @@ export function hangingLines(
   let start = own;
   while (start > 0 && hangs(startOfLine(text, start - 1))) start = startOfLine(text, start - 1);
   const above = text.slice(startOfLine(text, start - 1), own);
-  // So they may in tags.
-  const isInTag = above.startsWith("<") && !ITEM.test(text.slice(start).trimStart());
-  if (isInTag || isInBrackets(above)) return null;
+  const isList = ITEM.test(text.slice(start).trimStart());
+  // In tags and brackets they may stand anywhere.
+  if (!isList && (above.startsWith("<") || isInBrackets(above))) return null;
   let end = own;
   do end += lineAt(text, end).length + 1;
   while (end < text.length && hangs(end));
@@ -48,5 +47,6 @@ export function changesBeginning(text: string, { offset, old, text: news }: Text
   if (old.includes("\n")) return true;
   const start = startOfLine(text, offset);
   const line = lineAt(text, start);
-  return line.trim() !== "" && offset - start < Math.max(1, BEGINNING.exec(line)?.[0].length ?? 0);
+  const rest = offset - start - (BEGINNING.exec(line)?.[0].length ?? 0);
+  return line.trim() !== "" && (rest < 0 || (rest === 0 && !/\S.*$/.test(news)));
 }

@@ -63,6 +63,8 @@ const FORMATTED: [parser: string, typed: string, kept: string | null][] = [
   ["markdown", "1) one\n\n   *a*\n2|\n", "1) one\n\n   *a*\n2\n"],
   ["markdown", "* one\n\nText|\n", null],
   ["markdown", "~~~\na\n~~~|\n", "~~~\na\n~~~\n"],
+  ["markdown", "* a\n* b\n***\n\n* c|\n* d\n", "* a\n* b\n***\n\n* c\n* d\n"],
+  ["css", "a { top: .5px; left: 1px| }\n", "a { top: .5px; left: 1px }\n"],
   ["yaml", "a:   1\nb:\n- c\n- |\n", "a: 1\nb:\n- c\n- \n"],
   ["yaml", "a:\n    b: 1\n    |\nc:   1\n", "a:\n    b: 1\n    \nc: 1\n"],
   ["yaml", "a:\n    b:   1\n    c: 2|\n", "a:\n    b:   1\n    c: 2\n"],

@@ -2,6 +2,7 @@ import { applyTo, isFormatted, type TextEdit } from "../../lib/fitEdits.ts";
 import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
 import { hasEndedBlocks } from "./endedBlocks.ts";
 import { changesBeginning, hangingLines } from "./hangingLines.ts";
+import { isSameText, wordsOf } from "./sameText.ts";
 import { editsBetween } from "./textEdits.ts";
 
 const signsOf = (text: string) => text.replace(/\s+/g, "");
@@ -83,32 +84,19 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   };
 }
 
-/** How many brackets of each kind stay open, and blocks of code. One of a pair must not be left without the other. */
+const PAIRS = ["( )", "[ ]", "{ }", "~~~ ```"].map((pair) => pair.split(" "));
+/** How many of each kind stay open, and how many rules there are. */
 const openIn = (text: string) =>
-  [
-    ["(", ")"],
-    ["[", "]"],
-    ["{", "}"],
-    ["~~~", "```"],
-  ]
-    .map(([open = "", close = ""]) => text.split(open).length - text.split(close).length)
+  PAIRS.map(([open = "", close = ""]) => text.split(open).length - text.split(close).length)
+    .concat(text.match(/^(?:[-*_][^\S\n]*){3,}$/gm)?.length ?? 0)
     .join();
 
-const isBalanced = (edits: readonly TextEdit[]) =>
-  openIn(edits.map(({ old }) => old).join("")) === openIn(edits.map(({ text }) => text).join(""));
-
-/** Without the signs of notes of which formatters have their own: those of lists, tables and stressed words, and ends of elements. */
-const plain = (text: string) =>
-  text
-    .replace(/^(?:[^\S\n]|>)*(?:[-*+_]+|\d+[.)])(?=\s|$)|<\/[^<>]*>/gm, "")
-    .replace(/^[^\S\n]*\|.*/gm, (row) => row.replace(/[|:-]+/g, " "))
-    .replace(/(?<![\w*])([*_]{1,3})(?=\S)([^\n]{0,200}?\S)\1(?![\w*])/g, "$2");
-const isSameText = (old: string, text: string) =>
-  isFormatted(old, text) || isFormatted(plain(old), plain(text));
-const wordsOf = (text: string) =>
-  plain(text)
-    .match(/[\p{L}\p{N}]+/gu)
-    ?.join(" ");
+/** What one edit takes away may come back with another, which must not be left alone then. */
+function isBalanced(edits: readonly TextEdit[]): boolean {
+  const old = edits.map((edit) => edit.old).join("\n");
+  const text = edits.map((edit) => edit.text).join("\n");
+  return openIn(old) === openIn(text) && wordsOf(old) === wordsOf(text);
+}
 
 const isWithin =
   (ranges: readonly { start: number; end: number }[]) =>
@@ -147,17 +135,17 @@ export function keepUnfinished(
     // So does the end that a last line gets.
     if (carets.includes(before.length) && !before.endsWith("\n")) text = text.replace(/\n$/, "");
   }
+  const unfinished = gaps.filter(({ isFinished }) => !isFinished);
+  const linesAround = (place: number) =>
+    hangingLines(before, place, (start) => isIndented(places, after, start)) ?? [];
+  const hanging = carets.flatMap(linesAround);
+  if (unfinished.length === 0 && hanging.length === 0) return text;
   const edits = editsBetween(before, text);
-  const isInGap = isWithin(gaps.filter(({ isFinished }) => !isFinished));
-  const hanging = [
-    ...carets,
-    ...edits.filter((edit) => isInGap(edit) && changesBeginning(before, edit)).map(({ offset }) => offset),
-  ]
-    .flatMap((place) => hangingLines(before, place, (start) => isIndented(places, after, start)) ?? [])
-    .filter((lines) => edits.some((edit) => isWithin([lines])(edit) && changesBeginning(before, edit)));
-  const isInLines = isWithin(hanging);
+  const isInGap = isWithin(unfinished);
+  const beginnings = edits.filter((edit) => changesBeginning(before, edit));
+  hanging.push(...beginnings.filter(isInGap).flatMap(({ offset }) => linesAround(offset)));
+  const isInLines = isWithin(hanging.filter((lines) => beginnings.some(isWithin([lines]))));
   const isIn = (edit: TextEdit) => isInGap(edit) || isInLines(edit);
-  if (!edits.some(isIn)) return text;
   const left = edits.filter(isIn);
   if (isChanged && !left.every(({ old, text }) => isFormatted(old, text))) return after;
   return isBalanced(left)

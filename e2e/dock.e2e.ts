@@ -652,6 +652,40 @@ it("goes back to what was typed into a form, from its answer and from an address
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
+it("goes forward to a text that one has left only at the second question, also after steps in another tab", async () => {
+  const { page } = app;
+  const address = `http://localhost:${portOf(site)}/`;
+  const frame = await openInTab(address);
+  const tab = await page.$(".dock-tab.is-active button");
+  await fillIn(page, `${shown} .browser-address input`, `${address}comment`);
+  await page.keyboard.press("Enter");
+  const written = () => frame?.$eval("textarea", (field) => field.value).catch(() => "");
+  for (const text of ["Bright", "Brighter"]) {
+    await frame?.locator("textarea").click();
+    await hasKeys(frame);
+    await page.keyboard.type(text.slice((await written())?.length));
+    for (const answer of ["dismiss", "accept"] as const) {
+      const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+      await pressElement(page, `${shown} .browser [aria-label="Back"]`);
+      await (await asked)[answer]();
+      await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
+    }
+    await expect.poll(() => frame?.url()).toBe(address);
+    await pressElement(page, `${shown} .browser [aria-label="Forward"]`);
+    await expect.poll(written).toBe(text);
+    const other = await openInTab(`${address}form`);
+    await other?.locator("a").click();
+    await expect.poll(() => other?.url()).toMatch(/more$/);
+    await tab?.click();
+  }
+  await frame?.$eval("textarea", (field) => {
+    field.value = "";
+  });
+  await closeTab(tab);
+  await closeTab(await page.$(".dock-tab.is-active button"));
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("goes elsewhere at once while a page is slow to come", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;

@@ -53,20 +53,27 @@ const STEP_MS = 1000;
 /**
  * Runs in the page. Its place may hold another one by now. All frames share one history: the browser refuses a step
  * that would move others as well, or forgets it without a word. It may also list the current place twice, which only
- * the key tells.
+ * the key tells. Once the user has refused a step, it does nothing at the next one to the same place but answer with the
+ * same promise: that one has to be taken in the older way, which counts from where the page is about to go.
  */
-const traverse = (slot: string, address: string) => `(() => {
+const traverse = (slot: string, address: string, hasStayed: boolean) => `(() => {
   const { currentEntry } = navigation;
   const entry = navigation.entries().find(({ key }) => key === ${JSON.stringify(slot)});
   if (entry?.url !== ${JSON.stringify(address)} || entry.key === currentEntry?.key) return null;
-  const load = () => navigation.currentEntry === currentEntry && location.replace(entry.url);
-  const forgotten = setTimeout(load, ${STEP_MS});
+  const giveUp = () => {
+    if (navigation.currentEntry !== currentEntry) return;
+    const payload = { slot: entry.key, isLast: !navigation.canGoForward };
+    parent.postMessage({ __twdevtools: true, kind: "barred", payload }, "*");
+  };
+  const forgotten = setTimeout(giveUp, ${STEP_MS});
   const heard = () => clearTimeout(forgotten);
   navigation.addEventListener("navigate", heard, { once: true });
   window.addEventListener("beforeunload", heard, { once: true });
   const { committed, finished } = navigation.traverseTo(entry.key);
-  committed.catch(({ name }) => name === "SecurityError" && load());
+  committed.catch(({ name }) => name === "SecurityError" && giveUp());
   finished.catch(() => {});
+  if (${hasStayed} && committed.isKnown) history.go(entry.index - currentEntry.index);
+  committed.isKnown = true;
   return entry.sameDocument;
 })()`;
 
@@ -125,8 +132,10 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   let lastTold = 0;
   let lastShown = 0;
   /** A page that is just going doesn't hear of a step, or can't take it any more: the next one is told again. */
-  let stepping: { wish: object; slot: string; tell(): void } | null = null;
+  let stepping: { wish: object; url: string; slot: string; tell(): void } | null = null;
   let lastSlot = "";
+  /** The page was told to go elsewhere, and nothing has come of it. */
+  let hasStayed = false;
   /** Tells whoever waits for the page to go that it stays: what they had in mind must not happen later. */
   let stay = () => {};
 
@@ -166,10 +175,18 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
 
   const goOnStepping = (slot: string) => {
     lastSlot = slot;
+    hasStayed = false;
     if (stepping?.wish !== wanted || slot === stepping?.slot) stepping = null;
     stepping?.tell();
   };
-  const endStep = () => {
+  const stepAnew = ({ slot, isLast }: Record<string, unknown>) => {
+    if (stepping?.wish !== wanted || slot !== stepping?.slot) return;
+    // The way back leads to what was typed here, unless the one forward would be lost with it.
+    void load(stepping.url, isLast === true);
+  };
+  const endStep = ({ isTrusted }: Event) => {
+    // The shell's own word, as the browser says nothing when the frame keeps its page.
+    hasStayed = !isTrusted;
     stepping = null;
   };
   frame.addEventListener("load", endStep);
@@ -186,6 +203,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       void showPage(textOf(payload.url), textOf(payload.title), slot, origin);
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
+    else if (data.kind === "barred") stepAnew(payload);
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     else if (data.kind === "result") {
       const call = calls.get(Number(payload.id));
@@ -249,9 +267,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       wanted = wish;
       const address = await framedPageUrl(url).catch(() => "");
       const id = ++lastCall;
-      const script = traverse(slot, address);
-      stepping = { wish, slot, tell: () => tellScript(script, id) };
-      const kept = await run(script, id).catch(() => null);
+      const script = () => traverse(slot, address, hasStayed);
+      stepping = { wish, url, slot, tell: () => tellScript(script(), id) };
+      const kept = await run(script(), id).catch(() => null);
       if (kept === null && wanted === wish) await load(url);
       return kept === true;
     },

@@ -998,15 +998,19 @@ it("leaves a busy page whole that the user waits for, and all pages when nobody 
   await frame?.locator("input").click();
   await hasKeys(frame);
   await page.keyboard.type("Lamp");
-  await frame?.evaluate(() => {
-    addEventListener("beforeunload", () => {});
-    setTimeout(() => {
-      for (const end = Date.now() + 8000; Date.now() < end; );
-      history.pushState(null, "", "?done");
+  await frame?.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault()));
+  const closeWhileBusy = async () => {
+    await frame?.evaluate(() => {
+      setTimeout(() => {
+        for (const end = Date.now() + 8000; Date.now() < end; );
+        history.pushState(null, "", "?done");
+      });
     });
-  });
-  await wait(300);
-  await pressElement(page, `${shown} [aria-label="Close browser"]`);
+    await wait(300);
+    await pressElement(page, `${shown} [aria-label="Close browser"]`);
+    await page.waitForSelector('aria/Wait[role="button"]');
+  };
+  await closeWhileBusy();
   await pressNamed(page, "Wait");
   const written = () => frame?.$eval("input", (field) => field.value);
   expect(await written()).toBe("Lamp");
@@ -1028,7 +1032,15 @@ it("leaves a busy page whole that the user waits for, and all pages when nobody 
   await pressElement(page, '.dock-tab.is-active [aria-label="Close tab"]');
   await (await closing).accept();
   await expect.poll(() => guardedTab?.evaluate((element) => element.isConnected)).toBe(false);
-  await closeTab(await page.$(".dock-tab.is-active"));
+
+  // Once the page can ask by itself, nobody asks in its place.
+  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  const tab = await page.$(".dock-tab.is-active");
+  await closeWhileBusy();
+  const dialog = await asked;
+  await page.waitForSelector('aria/Wait[role="button"]', { hidden: true });
+  await dialog.accept();
+  await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
 });
 
 it("asks before a text that was typed into a page in the pane is lost, and stays open itself", async () => {

@@ -601,7 +601,9 @@ export function createChromiumWindow(
     },
     isDevToolsOpen: () => devTools !== null,
     async stopLoading() {
-      const { session } = await connection;
+      const { session, pages } = await connection;
+      // One that is busy hears only later that it was to go, and would ask about it.
+      void pages.areAwake();
       await session.send("Page.stopLoading");
     },
     async prepareWebPages(hostname) {

@@ -54,12 +54,14 @@ interface BrowserPaneProps {
 const FRAME_RIGHTS =
   "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
 
-const mayDropPage = () =>
+const mayDropPage = (signal: AbortSignal) =>
   confirmAction({
     title: "The page doesn't answer",
     message: "Closing it loses what was typed into it.",
     confirmLabel: "Close Anyway",
     cancelLabel: "Wait",
+    danger: true,
+    signal,
   });
 
 /** A browser for the application that the user works on. */
@@ -140,13 +142,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     () =>
       page
         ? guardTool(name, {
-            async mayLeave() {
-              const hasGone = await page.leave().catch(() => null);
-              if (hasGone !== null) return hasGone;
-              const mayDrop = await mayDropPage();
-              if (!mayDrop) await page.keep();
-              return mayDrop;
-            },
+            mayLeave: () => page.leave(mayDropPage),
             // One that is too busy to answer may hold a text, too.
             wouldAsk: () => page.wouldAsk().catch(() => true),
           })

@@ -4,13 +4,14 @@
 import { isFocusLost } from "../../app/lostFocus.ts";
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { wait } from "../../lib/wait.ts";
+import { answerWithin, wait } from "../../lib/wait.ts";
 import {
   arePagesPrepared,
   type DevtoolsEvent,
   framedPageUrl,
   keepPages,
 } from "../../services/browser/index.ts";
+import { isDesktopApp } from "../../services/desktopBridge.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
@@ -37,14 +38,12 @@ export interface PageFrame {
   /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
   run(script: string): Promise<unknown>;
   /**
-   * Resolves with whether the page has gone. It may ask the user first. Where nobody is told that it stays, this is known
-   * at the next try. Rejects when the page is too busy to ask.
+   * Resolves with whether the page has gone. It may ask the user first. When it is too busy to, `mayDrop` does so in its
+   * place, until the signal tells that it can.
    */
-  leave(): Promise<boolean>;
+  leave(mayDrop: (canAsk: AbortSignal) => Promise<boolean>): Promise<boolean>;
   /** Whether the page would ask the user before it goes. Rejects when it is too busy to tell. */
   wouldAsk(): Promise<boolean>;
-  /** It isn't to go after all, though it was told so and has been too busy to. */
-  keep(): Promise<void>;
   dispose(): void;
 }
 
@@ -217,17 +216,12 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   const tellScript = (script: string, id: number) =>
     frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
 
-  async function run(script: string, id = ++lastCall): Promise<unknown> {
+  async function run(script: string, id = ++lastCall, patience = wait(ANSWER_MS)): Promise<unknown> {
     const call = Promise.withResolvers<unknown>();
     calls.set(id, call);
-    const timer = setTimeout(() => call.reject(new Error("The page doesn't answer.")), ANSWER_MS);
-    try {
-      tellScript(script, id);
-      return await call.promise;
-    } finally {
-      clearTimeout(timer);
-      calls.delete(id);
-    }
+    void patience.then(() => call.reject(new Error("The page doesn't answer.")));
+    tellScript(script, id);
+    return call.promise.finally(() => calls.delete(id));
   }
 
   async function load(url: string, isStep = false): Promise<void> {
@@ -274,40 +268,55 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       return kept === true;
     },
     run,
-    leave() {
+    leave(mayDrop) {
       stay();
-      return new Promise((resolve, reject) => {
-        stay = () => resolve(false);
-        wanted = null;
-        let isComing = true;
-        let hasGone = false;
-        const answer = run("0").finally(() => {
-          isComing = false;
-        });
-        answer.catch((error: unknown) => {
-          reject(error);
-          // Its script runs on without it as long as the host has other pages, which it holds up.
-          if (hasGone && shownAt) void arePagesPrepared(shownAt);
-        });
-        const go = () => frame.contentWindow?.location.replace("about:blank");
-        // While it asks the user it is silent, too: it has to hear the question above before.
-        void Promise.race([answer, wait(HEARD_MS)]).then(go, go);
-        frame.addEventListener("load", ({ isTrusted }) => {
-          // Only a page of the window's own can be looked into.
-          if (!wanted && frame.contentDocument) {
-            hasGone = true;
-            resolve(true);
-          }
-          // The shell's own word, as the browser says nothing when the frame keeps its page.
-          else if (!isTrusted) resolve(false);
-          // One that was just about to be shown takes precedence over the way out.
-          else if (isComing && !wanted) go();
-        });
+      const { promise: end, resolve } = Promise.withResolvers<boolean>();
+      stay = () => resolve(false);
+      wanted = null;
+      let isHeard = false;
+      const question = new AbortController();
+      const hear = () => run("0", ++lastCall, end);
+      const answer = hear()
+        .then(
+          () => {
+            isHeard = true;
+          },
+          () => {},
+        )
+        .finally(() => question.abort());
+      const go = () => frame.contentWindow?.location.replace("about:blank");
+      // While it asks the user it is silent, too: it has to hear the question above before.
+      void answerWithin(HEARD_MS, answer, undefined).then(go);
+      // In a plain browser it is the only one to tell that it stays.
+      if (!isDesktopApp())
+        void answer
+          .then(() => wait(STEP_MS))
+          .then(hear)
+          .then(stay, () => {});
+      const follow = ({ isTrusted }: Event) => {
+        // Only a page of the window's own can be looked into.
+        if (!wanted && frame.contentDocument) resolve(true);
+        // The shell's own word, as the browser says nothing when the frame keeps its page.
+        else if (wanted || !isTrusted) resolve(false);
+        // One that was just about to be shown takes precedence over the way out.
+        else if (!isHeard) go();
+      };
+      frame.addEventListener("load", follow);
+      void wait(ANSWER_MS).then(async () => {
+        if (isHeard) return;
+        if (!question.signal.aborted) {
+          const mayGo = await mayDrop(question.signal);
+          if (question.signal.aborted) return;
+          if (!mayGo) await keepPages();
+          resolve(mayGo);
+        }
+        // Its script runs on without it as long as the host has other pages, which it holds up.
+        if ((await end) && shownAt) void arePagesPrepared(shownAt);
       });
+      return end.finally(() => frame.removeEventListener("load", follow));
     },
     // Only a page of the window's own can be looked into, such as the empty one at the beginning.
     wouldAsk: async () => !frame.contentDocument && (await run(ASK_PAGE)) === true,
-    keep: keepPages,
     dispose() {
       stay();
       visibility.disconnect();

@@ -1067,7 +1067,11 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
     );
     return asked;
   };
-  for (const button of ["Close browser", "Close tab"]) await (await askedOn(button)).dismiss();
+  for (const button of ["Close browser", "Close tab"]) {
+    await page.focus(`${shown} [aria-label="Close browser"]`);
+    await (await askedOn(button)).dismiss();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toBe("browser-frame");
+  }
   await (await askedOn("Reload")).dismiss();
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");

@@ -45,8 +45,6 @@ interface BrowserPaneProps {
   request: PageRequest;
   /** A change asks for the focus, as does a first value other than 0. */
   focusKey?: number;
-  /** Its tab is the one in front. */
-  chosen?: boolean;
   onClose(): void;
 }
 
@@ -65,7 +63,7 @@ const mayDropPage = (signal: AbortSignal) =>
   });
 
 /** A browser for the application that the user works on. */
-export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClose }: BrowserPaneProps) {
+export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
   const { url } = request;
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
@@ -145,6 +143,7 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
             mayLeave: () => page.leave(mayDropPage),
             // One that is too busy to answer may hold a text, too.
             wouldAsk: () => page.wouldAsk().catch(() => true),
+            focus: () => frame.current?.focus(),
           })
         : undefined,
     [name, page],
@@ -172,9 +171,9 @@ export function BrowserPane({ name, request, focusKey = 0, chosen = false, onClo
     if (focusKey > 0) address.current?.focus();
   }, [focusKey]);
   useEffect(() => {
-    // Whoever presses its tab goes on in the page; one that comes by itself takes the keys from nobody.
-    if (chosen && document.activeElement?.id === name) frame.current?.focus();
-  }, [chosen, name]);
+    // After a reload it comes only when its tab is pressed, and whoever does that goes on in the page.
+    if (document.activeElement?.id === name) frame.current?.focus();
+  }, [name]);
   const given = useRef(request);
   useEffect(() => {
     if (given.current === request) return;

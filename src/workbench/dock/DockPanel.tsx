@@ -191,7 +191,6 @@ function Tool({ tab, chosen, asked, dockShown, sourceControl: SourceControl, onO
           request={tab.page ?? firstPage}
           // Whoever opens one for no page is about to type an address.
           focusKey={tab.page ? 0 : 1}
-          chosen={chosen}
           onClose={() => closeDockTab(tab.id)}
         />
       );

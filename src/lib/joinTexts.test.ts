@@ -50,12 +50,3 @@ test.each([
 ])("unasked: %s", (_, before, theirs, own, joined) => {
   expect(joinApart(before, theirs, own)).toBe(joined);
 });
-
-test.each([
-  ["the line in which one types on", "- a\n\n*b*", "- a\n\n_b_\n", "- a\n\n*b* c", "- a\n\n*b* c"],
-  ["blank lines at the end", "a=1.50\n\n\n", "a = 1.5;\n", "a=1.50\n\nb", "a=1.50\n\nb"],
-  ["another line", "a=1\n\nb=1\n\nc", "a = 1\n\nb=1\n\nc", "a=1\n\nb=1\n\ncd", "a = 1\n\nb=1\n\ncd"],
-  ["others' words in the line", "a b\n", "a c\n", "a b d\n", null],
-])("a formatter has changed %s", (_, before, theirs, own, joined) => {
-  expect(joinApart(before, theirs, own, { isFormatted: true })).toBe(joined);
-});

@@ -39,32 +39,8 @@ export function joinTexts(before: string, theirs: string, own: string): string |
   );
 }
 
-/** Lists are numbered, and numbers written in another way, by formatters as well. */
-function wordsIn(text: string): (string | number)[] {
-  const words =
-    text
-      .replace(/^\s*\d+[.)]/gm, "")
-      .toLowerCase()
-      .match(/\p{L}+|\d*\.?\d+/gu) ?? [];
-  return words.map((word) => (/\d/.test(word) ? Number(word) : word));
-}
-
-/**
- * The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place.
- * `isFormatted`: theirs may come from a formatter, which will be there again after the next save. Where it meets what somebody
- * is typing, that comes first.
- */
-export function joinApart(
-  before: string,
-  theirs: string,
-  own: string,
-  { isFormatted = false } = {},
-): string | null {
-  const joined = joinSurely(before, theirs, own);
-  return joined === null && isFormatted && String(wordsIn(before)) === String(wordsIn(theirs)) ? own : joined;
-}
-
-function joinSurely(before: string, theirs: string, own: string): string | null {
+/** The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place. */
+export function joinApart(before: string, theirs: string, own: string): string | null {
   const texts: Texts = [before.split("\n"), theirs.split("\n"), own.split("\n")];
   const [lines, theirLines] = texts;
   // A file that is still being written lacks its end. The last line is empty in most texts.

@@ -651,24 +651,33 @@ it("joins the user's changes with those of others, and refuses where they meet",
   expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
 });
 
-it("goes on saving what is typed while a formatter runs after each save", async () => {
-  writeFileSync(at("watched.ts"), "a=1\n");
-  const document = await open("watched.ts");
-  for (const [word, formatted] of [
-    ["b=", "b = a = 1;\n"],
-    ["c=", "c = b = a = 1;\n"],
-  ] as const) {
-    type(document, word);
+it.each([
+  ["- a\n\n*b*", "- a\n\n_b_\n", 3, "as-known"],
+  ["a=1.50\n\n\n", "a = 1.5;\n", 1, "as-known"],
+  ["a b\n", "a c\n", 1, "changed"],
+])(
+  "goes on saving beside a formatter that runs after each save: %j, %j",
+  async (text, theirs, line, onDisk) => {
+    const name = `watched${line}${onDisk}.md`;
+    writeFileSync(at(name), "");
+    const document = await open(name);
+    type(document, text);
     await document.save();
-    type(document, "// ");
-    writeFileSync(at("watched.ts"), formatted);
+    type(document, "more ", line);
+    const own = document.text;
+    writeFileSync(at(name), theirs);
+    await document.save();
+    const isAsked = onDisk === "changed";
+    expect([read(name), document.text, document.state.onDisk]).toEqual([isAsked ? theirs : own, own, onDisk]);
+    if (isAsked) return;
+    // What was saved first has gone from the file by now.
+    writeFileSync(at(name), theirs.replace("a", "more a"));
     await document.checkDisk();
-    expect(document.state.onDisk).toBe("as-known");
     await document.model.undo();
-  }
-  await document.save();
-  expect([read("watched.ts"), document.text]).toEqual(["c=b=a=1\n", "c=b=a=1\n"]);
-});
+    await document.save();
+    expect(read(name)).toBe(document.text);
+  },
+);
 
 it("goes on saving what is typed beside others' changes, as git would join them, and takes back only the typing", async () => {
   let [seed, count] = [5, 0];

@@ -11,6 +11,12 @@ const plain = (text: string) =>
 export const isSameText = (text: string, other: string): boolean =>
   isFormatted(text, other) || isFormatted(plain(text), plain(other));
 
-/** Formatters write numbers in their own way, also those of colours. */
+/** Formatters write numbers in their own way, and colours in small letters. */
 export const wordsOf = (text: string): string =>
-  (plain(text).match(/\p{L}+/gu) ?? []).join(" ").toLowerCase();
+  (
+    plain(text)
+      .toLowerCase()
+      .match(/\p{L}+|\d*\.?\d+/gu) ?? []
+  )
+    .map((word) => (/\d/.test(word) ? Number(word) : word))
+    .join(" ");

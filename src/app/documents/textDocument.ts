@@ -24,6 +24,7 @@ import { keepPlaces } from "./keepPlaces.ts";
 import { keepUnfinished } from "./keepUnfinished.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
+import { wordsOf } from "./sameText.ts";
 import { replaceText } from "./textEdits.ts";
 import { TextHistory } from "./textHistory.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
@@ -414,7 +415,10 @@ export class TextDocument {
     if (disk === null || this.isHeld) return false;
     const theirs = this.#common.theirsIn(disk);
     if (theirs === disk && !this.state.dirty) return false;
-    const text = joinApart(this.#common.text, theirs, this.text, { isFormatted: this.#isAfterSave });
+    const common = this.#common.text;
+    // A formatter will be there again after the next save: where it meets what he is typing, that comes first.
+    const isFormatted = this.#isAfterSave && wordsOf(common) === wordsOf(theirs);
+    const text = joinApart(common, theirs, this.text) ?? (isFormatted ? this.text : null);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }

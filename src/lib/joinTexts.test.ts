@@ -17,7 +17,7 @@ test.each([
 test.each([
   ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
   ["both at the end", "a\n", "a\ntheirs\n", "a\nown\n", null],
-  ["above a file's end that isn't written yet", "a\nb\nc\nd\n", "a\nb\nc\n", "A\nb\nc\nd\n", null],
+  ["above a last line that is gone", "a\nb\nc\nd\n", "a\nb\nc\n", "A\nb\nc\nd\n", "A\nb\nc\n"],
   [
     "in the last block, above a new one",
     "f {\n  a\n}\n",

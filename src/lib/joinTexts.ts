@@ -39,13 +39,17 @@ export function joinTexts(before: string, theirs: string, own: string): string |
   );
 }
 
+/** A file that is still being written does. */
+export function lacksEnd(before: string, theirs: string): boolean {
+  const [lines, theirLines] = [before.split("\n"), theirs.split("\n")];
+  const [, sameBelow] = sameEnds(lines, theirLines);
+  // The last line is empty in most texts.
+  return theirLines.length < lines.length && sameBelow <= 1;
+}
+
 /** The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place. */
 export function joinApart(before: string, theirs: string, own: string): string | null {
   const texts: Texts = [before.split("\n"), theirs.split("\n"), own.split("\n")];
-  const [lines, theirLines] = texts;
-  // A file that is still being written lacks its end. The last line is empty in most texts.
-  const [, sameBelow] = sameEnds(lines, theirLines);
-  if (theirLines.length < lines.length && sameBelow <= 1) return null;
   const joined = join(texts, hunksBetween, touches);
   // Among alike lines, a change may belong to several places.
   return joined === join(texts, hunksFromBelow, touches) ? joined : null;

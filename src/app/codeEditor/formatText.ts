@@ -14,7 +14,16 @@ import { hasEndedBlocks } from "../documents/endedBlocks.ts";
 
 export type FormatterOptions = Pick<
   Options,
-  "parser" | "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
+  | "parser"
+  | "semi"
+  | "singleQuote"
+  | "trailingComma"
+  | "printWidth"
+  | "proseWrap"
+  | "objectWrap"
+  | "tabWidth"
+  | "useTabs"
+  | "endOfLine"
 >;
 
 export interface FormatterRequest {

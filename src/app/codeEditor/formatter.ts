@@ -1,6 +1,7 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
 import type { editor, languages } from "monaco-editor";
 import { messageOf } from "../../lib/messageOf.ts";
+import { answerWithin } from "../../lib/wait.ts";
 import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
 import { keepUnfinished } from "../documents/keepUnfinished.ts";
@@ -99,6 +100,12 @@ const PARSERS_BY_NAME: [RegExp, string][] = [
   [/\.component\.html$/i, "angular"],
 ];
 
+function parserOf(model: editor.ITextModel): string | undefined {
+  const { path } = placeOfFile(fileOfUri(model.uri));
+  const special = PARSERS_BY_NAME.find(([name]) => name.test(path));
+  return special?.[1] ?? FORMATTER_PARSERS[model.getLanguageId()];
+}
+
 /** As the project wants it. Rejects where a text must stay as it is; one that isn't whole yet does so without a word. */
 async function formattedText(
   model: editor.ITextModel,
@@ -107,14 +114,38 @@ async function formattedText(
   if (!canFormat(model.getLanguageId())) return tidiedText(model);
   const code = model.getValue();
   const place = placeOfFile(fileOfUri(model.uri));
-  const usual = FORMATTER_PARSERS[model.getLanguageId()];
-  const [, parser] = PARSERS_BY_NAME.find(([name]) => name.test(place.path)) ?? [null, usual];
   if (await isInConflict(place.path, place.root).catch(() => false))
     throw new Error("Solve the conflict first: formatting would break git’s marks.");
   // Somebody else's rules, which this one doesn't know, are better left alone than broken.
   const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
   const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
-  return formatInWorker({ code, options: { parser, ...style } }).catch(() => code);
+  return formatInWorker({ code, options: { parser: parserOf(model), ...style } }).catch(() => code);
+}
+
+const ALIKE_MS = 3000;
+/** As far as possible, the same comes out however a text was formatted before. */
+const COMPARED: FormatterOptions = {
+  tabWidth: 2,
+  useTabs: false,
+  printWidth: 80,
+  proseWrap: "never",
+  objectWrap: "collapse",
+  endOfLine: "lf",
+};
+
+/** Whether two versions of a text differ only in what a formatter changes. false where none of ours can tell. */
+export async function areFormattedAlike(
+  model: editor.ITextModel,
+  text: string,
+  other: string,
+): Promise<boolean> {
+  const parser = parserOf(model);
+  if (!parser) return false;
+  const format = (code: string) =>
+    formatInWorker({ code, options: { ...COMPARED, parser } }).catch(() => code);
+  const isAlike = Promise.all([text, other].map(format)).then(([one, two]) => one === two);
+  // Texts wait for the answer before they are saved.
+  return answerWithin(ALIKE_MS, isAlike, false);
 }
 
 export function registerDocumentFormatter(editor: CodeEditor): void {

@@ -9,10 +9,17 @@ import { DEFAULT_EDITOR_SETTINGS, updateEditorSettings } from "../../services/se
 import { startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { editorOptionsFromSettings } from "../codeEditor/editorOptions.ts";
+import type { FormatterRequest } from "../codeEditor/formatText.ts";
 import { loadTestCodeEditor } from "../codeEditor/testing/codeEditor.ts";
 import type { TextDocument } from "./textDocument.ts";
 
 const { folder: root } = await openTestWorkspace();
+vi.mock("../workerCalls.ts", () => ({
+  createWorkerClient: () => async (request: FormatterRequest) => {
+    const { formatText } = await import("../codeEditor/formatText.ts");
+    return formatText(request.code, request.options);
+  },
+}));
 const at = (name: string) => path.join(root, name);
 const read = (name: string) => readFileSync(at(name), "utf8");
 
@@ -652,13 +659,14 @@ it("joins the user's changes with those of others, and refuses where they meet",
 });
 
 it.each([
-  ["- a\n\n*b*", "- a\n\n_b_\n", 3, "as-known"],
-  ["a=1.50\n\n\n", "a = 1.5;\n", 1, "as-known"],
-  ["a b\n", "a c\n", 1, "changed"],
+  ["notes.md", "- a\n\n*b*", "- a\n\n_b_\n", 3, "as-known"],
+  ["blank.ts", "a=1.50\n\n\n", "a = 1.5;\n", 1, "as-known"],
+  ["word.md", "a b\n", "a c\n", 1, "changed"],
+  ["sign.ts", "a < b;\n", "a <= b;\n", 1, "changed"],
+  ["brackets.ts", "a + b * c;\n", "(a + b) * c;\n", 1, "changed"],
 ])(
-  "goes on saving beside a formatter that runs after each save: %j, %j",
-  async (text, theirs, line, onDisk) => {
-    const name = `watched${line}${onDisk}.md`;
+  "goes on saving beside a formatter that runs after each save: %s",
+  async (name, text, theirs, line, onDisk) => {
     writeFileSync(at(name), "");
     const document = await open(name);
     type(document, text);
@@ -668,14 +676,15 @@ it.each([
     writeFileSync(at(name), theirs);
     await document.save();
     const isAsked = onDisk === "changed";
-    expect([read(name), document.text, document.state.onDisk]).toEqual([isAsked ? theirs : own, own, onDisk]);
+    const now = () => [read(name), document.text, document.state.onDisk];
+    // A text that lacks its end may still be growing.
+    await expect.poll(now, { timeout: 5000 }).toEqual([isAsked ? theirs : own, own, onDisk]);
     if (isAsked) return;
-    // What was saved first has gone from the file by now.
-    writeFileSync(at(name), theirs.replace("a", "more a"));
+    // One that was overtaken by the next save.
+    writeFileSync(at(name), theirs);
     await document.checkDisk();
-    await document.model.undo();
     await document.save();
-    expect(read(name)).toBe(document.text);
+    await expect.poll(now, { timeout: 5000 }).toEqual([own, own, onDisk]);
   },
 );
 

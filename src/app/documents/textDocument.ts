@@ -1,6 +1,6 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
-import { joinApart, joinTexts } from "../../lib/joinTexts.ts";
+import { joinApart, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
@@ -15,6 +15,7 @@ import {
 } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
+import { areFormattedAlike } from "../codeEditor/formatter.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
 import { lastStep } from "../codeEditor/undoHistory.ts";
@@ -52,8 +53,9 @@ export const AS_SAVED: DocumentState = {
 
 /** How long after a failed try the service is asked again. */
 const RETRY_MS = 3000;
-/** A file that is empty for longer is meant to be. */
+/** A file that is empty, or lacks its end, for longer is meant to. */
 const EMPTY_MS = 3000;
+const HALF_MS = 1000;
 const DEFAULT_SAVE_DELAY_MS = 900;
 /** What was typed is kept in the next pause. Whoever types on and on must not lose more than the longest wait. */
 const KEEP = { pauseMs: 300, longestMs: 1000 };
@@ -85,13 +87,14 @@ export class TextDocument {
   #isDisposed = false;
   /** The file holds what a formatter has made of a piece in which the user is typing. */
   #isUnfinished = false;
-  #savedAt = 0;
+  /** With the newest last. */
+  #saves: { text: string; at: number }[] = [];
   readonly #holds = new Set<Promise<void>>();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #unkeptSince: number | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
-  #emptyTimer: ReturnType<typeof setTimeout> | undefined;
-  #emptySince: number | undefined;
+  #halfTimer: ReturnType<typeof setTimeout> | undefined;
+  #half: { text: string; since: number } | undefined;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
     const read = async () => (await readFile(place.path, place.root)).content;
@@ -185,7 +188,7 @@ export class TextDocument {
         // The rest of what a formatter has done, once the user types elsewhere.
         if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk, { isRest: true });
       } else if (disk === this.text) this.#markSaved(disk);
-      else if (this.#joinApart(disk)) this.#saveSoon();
+      else if (await this.#goOnBeside(disk)) this.#saveSoon();
       else if (disk === null || this.state.dirty)
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
       else if (!this.isHeld) this.#take(disk);
@@ -262,7 +265,7 @@ export class TextDocument {
 
   #end(): void {
     this.#isDisposed = true;
-    for (const timer of [this.#saveTimer, this.#keepTimer, this.#emptyTimer]) clearTimeout(timer);
+    for (const timer of [this.#saveTimer, this.#keepTimer, this.#halfTimer]) clearTimeout(timer);
     window.removeEventListener("pagehide", this.#keep);
     this.model.dispose();
   }
@@ -274,18 +277,28 @@ export class TextDocument {
     return turn;
   }
 
-  /** A program whose output goes into a file empties it as it starts. */
+  /** A program whose output goes into a file empties it as it starts, and may write it in parts. */
   #isBeingWritten(disk: string | null): boolean {
-    clearTimeout(this.#emptyTimer);
-    this.#emptySince = disk === "" && this.text !== "" ? (this.#emptySince ?? Date.now()) : undefined;
-    const isNew = this.#emptySince !== undefined && Date.now() - this.#emptySince < EMPTY_MS;
-    if (isNew) this.#emptyTimer = setTimeout(() => void this.checkDisk(), EMPTY_MS);
+    clearTimeout(this.#halfTimer);
+    const isHalf =
+      disk === "" ? this.text !== "" : this.state.dirty && lacksEnd(this.#common.text, disk ?? "");
+    if (disk === null || !isHalf) {
+      this.#half = undefined;
+      return false;
+    }
+    if (this.#half?.text !== disk) this.#half = { text: disk, since: Date.now() };
+    const longest = disk === "" ? EMPTY_MS : HALF_MS;
+    const isNew = Date.now() - this.#half.since < longest;
+    if (isNew) this.#halfTimer = setTimeout(() => void this.checkDisk(), longest);
     return isNew;
   }
 
   /** What has come into the file since may be a formatter's. */
   get #isAfterSave(): boolean {
-    return Date.now() - this.#savedAt < FORMATTER_MS;
+    return this.#recentSaves.length > 0;
+  }
+  get #recentSaves() {
+    return this.#saves.filter(({ at }) => Date.now() - at < FORMATTER_MS);
   }
 
   #isKnown(disk: string | null): boolean {
@@ -410,15 +423,37 @@ export class TextDocument {
     clearTimeout(this.#saveTimer);
   }
 
+  /**
+   * Answers false where the user has to choose. A formatter that runs after each save has nothing of its own to say: it will be
+   * there again after the next one, so what the user has typed since it began comes first.
+   */
+  async #goOnBeside(disk: string | null): Promise<boolean> {
+    const from = disk === null ? undefined : await this.#formattedFrom(disk);
+    if (this.#isDisposed) return false;
+    const isOld = from !== undefined && from !== this.#common.text;
+    if (!isOld && this.#joinApart(disk)) return true;
+    if (disk === null || from === undefined || this.isHeld || !(isOld || this.state.dirty)) return false;
+    this.#takeBeside(disk, this.text);
+    return true;
+  }
+
+  /** What was saved a moment ago, if a formatter has made this of it. It may have been overtaken by the next save. */
+  async #formattedFrom(disk: string): Promise<string | undefined> {
+    for (const { text } of this.#recentSaves.toReversed())
+      if (
+        text !== disk &&
+        wordsOf(text) === wordsOf(disk) &&
+        (await areFormattedAlike(this.model, text, disk))
+      )
+        return text;
+  }
+
   /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
   #joinApart(disk: string | null): boolean {
     if (disk === null || this.isHeld) return false;
     const theirs = this.#common.theirsIn(disk);
     if (theirs === disk && !this.state.dirty) return false;
-    const common = this.#common.text;
-    // A formatter will be there again after the next save: where it meets what he is typing, that comes first.
-    const isFormatted = this.#isAfterSave && wordsOf(common) === wordsOf(theirs);
-    const text = joinApart(common, theirs, this.text) ?? (isFormatted ? this.text : null);
+    const text = joinApart(this.#common.text, theirs, this.text);
     if (text !== null) this.#takeBeside(disk, text);
     return text !== null;
   }
@@ -456,7 +491,12 @@ export class TextDocument {
     try {
       const disk = overwrite ? null : await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      const mayWrite = overwrite || disk === this.text || this.#isKnown(disk) || this.#joinApart(disk);
+      const isKnown = overwrite || disk === this.text || this.#isKnown(disk);
+      if (!isKnown && this.#isBeingWritten(disk)) {
+        this.#saveTimer = setTimeout(() => void this.save(), HALF_MS);
+        return;
+      }
+      const mayWrite = isKnown || (await this.#goOnBeside(disk));
       const version = this.model.getAlternativeVersionId();
       const text = formatted?.version === version ? formatted.text : this.text;
       if (!mayWrite) {
@@ -486,7 +526,7 @@ export class TextDocument {
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
       if (!this.#isDisposed && this.#common.text === common) {
         this.#isUnfinished = text === formatted?.text;
-        this.#savedAt = Date.now();
+        this.#saves = [...this.#recentSaves, { text, at: Date.now() }];
         this.#markSaved(text, version);
       }
       notifyFileSaved(this.place);

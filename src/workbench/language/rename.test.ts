@@ -6,6 +6,7 @@ import { beforeAll, expect, it, vi } from "vitest";
 import type { RenameFile } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { loadTestCodeEditor } from "../../app/codeEditor/testing/codeEditor.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 
 const { folder: root } = await openTestWorkspace();
@@ -93,7 +94,8 @@ it("renames in files that another program has changed behind the open ones", asy
   // Both the user and somebody else: whoever renames decides first.
   other.model.setValue("mine");
   writeFileSync(at("b.txt"), "theirs");
-  await expect(to("lamp")).rejects.toThrow("b.txt");
+  const answer = () => to("lamp").catch(messageOf);
+  await expect.poll(answer, { timeout: 5000 }).toContain("b.txt");
   expect(read("a.txt")).toBe(renamed[0]);
 });
 

@@ -62,7 +62,7 @@ const FIXED_NAME = "This name can’t be changed here.";
 async function whyFixed(model: editor.ITextModel, place: LspPlace | null): Promise<string> {
   const gap = place && !isLibrary(model) && (await findLanguageGap(place.language, place));
   // Another compiler than the project's own has answered.
-  if (!gap || gap.version) return FIXED_NAME;
+  if (!gap || gap.version !== undefined) return FIXED_NAME;
   const name = languageName(place.language);
   return gap.isUntrusted
     ? `Trust the folder first: click “${name}: not trusted” below the text.`

@@ -52,14 +52,14 @@ export function keepNextSteps(model: editor.ITextModel, change: () => void): voi
   historyOf(model)._future = next;
 }
 
-/** Makes a step the next one that is taken back. */
-export function moveToEnd(model: editor.ITextModel, step: Step): void {
-  const { _past } = historyOf(model);
-  const [found] = _past.splice(
-    _past.findIndex(({ actual }) => actual === step),
-    1,
-  );
-  if (found) _past.push(found);
+/** Makes a step the next one that way, whether it was gone already or not. */
+export function makeLast(model: editor.ITextModel, step: Step, way: Way): void {
+  const history = historyOf(model);
+  const target = way === "undo" ? history._past : history._future;
+  for (const steps of [history._past, history._future]) {
+    const place = steps.findIndex(({ actual }) => actual === step);
+    if (place >= 0) target.push(...steps.splice(place, 1));
+  }
 }
 
 export function readStep(step: Step): StepData | undefined {

@@ -414,6 +414,64 @@ it("goes back and forth after others have brought back one of his words and take
   expect(await go("redo", 5)).toEqual([own, own]);
 });
 
+it.each([
+  ["one step", 1, ""],
+  ["all that he had done", 4, ""],
+  ["two steps, and he has typed elsewhere", 2, "later "],
+])(
+  "takes back his newest word first after others have brought back his line, without which he went back %s",
+  async (name, steps, typed) => {
+    writeFileSync(at(name), "a\nb\nc\n");
+    const document = await open(name);
+    type(document, "first ", 3);
+    for (const [word, ...place] of [
+      ["\nown", 1, 2],
+      [" line", 2, 4],
+      [" here", 2, 9],
+    ] as const)
+      type(document, word, ...place);
+    const go = async (direction: "undo" | "redo") => {
+      await document.model[direction]();
+      await document.save();
+      return /own.*/.exec(read(name))?.[0];
+    };
+    const others = async (from: string, to: string) => {
+      await document.save();
+      writeFileSync(at(name), read(name).replace(from, to));
+      await document.checkDisk();
+    };
+    await others("own line here\n", "");
+    for (let step = 0; step < steps; step++) await go("undo");
+    if (typed) type(document, typed, 2);
+    await others("a\n", "a\nown line here\n");
+    if (typed) expect(await go("undo")).toBe("own line here");
+    expect([await go("undo"), await go("undo"), await go("undo")]).toEqual(["own line", "own", undefined]);
+    expect([await go("redo"), await go("redo"), await go("redo")]).toEqual([
+      "own",
+      "own line",
+      "own line here",
+    ]);
+  },
+);
+
+it("brings back his next word first after others have brought back the line that it was in", async () => {
+  const text = "a\nb\nc\n";
+  writeFileSync(at("next.txt"), text);
+  const document = await open("next.txt");
+  type(document, " own", 2, 2);
+  type(document, "last ", 3);
+  for (let step = 0; step < 2; step++) await document.model.undo();
+  const seen: string[] = [];
+  for (const others of ["a\nc\n", text]) {
+    writeFileSync(at("next.txt"), others);
+    await document.checkDisk();
+    await document.model.redo();
+    await document.save();
+    seen.push(read("next.txt"));
+  }
+  expect(seen).toEqual(["a\nc\n", "a\nb own\nc\n"]);
+});
+
 it("goes past a step whose words others have changed, and leaves these as they are", async () => {
   writeFileSync(at("changed.txt"), "one\ntwo\n\nten\n");
   const document = await open("changed.txt");

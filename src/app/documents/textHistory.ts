@@ -5,7 +5,7 @@ import {
   type Change,
   keepNextSteps,
   lastStep,
-  moveToEnd,
+  makeLast,
   readStep,
   type Step,
   type StepData,
@@ -54,7 +54,9 @@ export class TextHistory {
   /** Lines in which a step was left out: what he typed there before that would leave pieces behind. */
   readonly #left = new Set<string>();
   /** Steps that had nothing to do on the way, as they were before. */
-  readonly #idle = new WeakMap<Step, { way: Way; data: unknown; text: string }>();
+  readonly #idle = new WeakMap<Step, { way: Way; data: unknown; edits: TextEdit[]; text: string }>();
+  /** Those of them that are the next ones again when others bring back their words, until he types on. */
+  #leftOut = new Set<Step>();
 
   /** `onChanged`: a step couldn't be gone, as others have changed its words. */
   constructor(model: editor.ITextModel, onChanged: () => void) {
@@ -65,6 +67,11 @@ export class TextHistory {
       const go = model[way].bind(model);
       model[way] = () => this.#go(way, go);
     }
+    const push = model.pushEditOperations.bind(model);
+    model.pushEditOperations = (...edit: Parameters<typeof push>) => {
+      this.#typeOn();
+      return push(...edit);
+    };
     const reopen = model.popStackElement.bind(model);
     model.popStackElement = () => {
       const step = lastStep(model, "undo");
@@ -81,6 +88,11 @@ export class TextHistory {
     model.pushStackElement();
     for (const way of ["undo", "redo"] as const) this.#note(lastStep(model, way), way, before);
     model.applyEdits(operationsFor(model, edits));
+    const isBack = (step: Step) => {
+      const idle = this.#idle.get(step);
+      return Boolean(idle && this.#fitted(step, idle.way, idle.edits, idle.text)?.length);
+    };
+    for (const way of ["undo", "redo"] as const) this.#comeAgain(way, isBack);
   }
 
   /**
@@ -117,7 +129,7 @@ export class TextHistory {
     this.#note(steps[place - 1], way, applyTo(text, edits));
     this.#note(steps.at(-1), way, now);
     this.#texts[way].set(step, text);
-    moveToEnd(this.#model, step);
+    makeLast(this.#model, step, way);
     return true;
   }
 
@@ -130,7 +142,46 @@ export class TextHistory {
   /** For what is no work of the user's: whoever has gone back before can still go forth. */
   keepNext(change: () => void): void {
     this.#note(lastStep(this.#model, "redo"), "redo", this.#model.getValue());
+    const leftOut = this.#leftOut;
+    this.#leftOut = new Set();
     keepNextSteps(this.#model, change);
+    this.#leftOut = leftOut;
+  }
+
+  /** What he couldn't take back is still done then, and what he couldn't do again is given up. */
+  #typeOn(): void {
+    if (this.#leftOut.size === 0) return;
+    this.#note(lastStep(this.#model, "undo"), "undo", this.#model.getValue());
+    this.#comeAgain("undo", () => true);
+    this.#leftOut.clear();
+  }
+
+  /** Makes the steps that were left out that way the next ones again, from the first on that `isBack`. */
+  #comeAgain(way: Way, isBack: (step: Step) => boolean): void {
+    if (this.#leftOut.size === 0) return;
+    const other = way === "undo" ? "redo" : "undo";
+    const gone = stepsOf(this.#model, other);
+    // Before the user chose between two texts, it was another one.
+    const choice = gone.findLastIndex((step) => this.#chosen.has(step));
+    const steps = gone.filter((step, index) => index > choice && this.#leftOut.has(step));
+    const first = steps.findIndex(isBack);
+    if (first < 0) return;
+    for (const step of steps.slice(first).reverse()) {
+      const text = this.#texts[other].get(step);
+      if (text !== undefined) this.#note(gone[gone.indexOf(step) - 1], other, text);
+      this.#texts[other].delete(step);
+      this.#restore(step);
+      makeLast(this.#model, step, way);
+    }
+  }
+
+  #restore(step: Step): void {
+    const idle = this.#idle.get(step);
+    if (!idle) return;
+    step._data = idle.data;
+    this.#texts[idle.way].set(step, idle.text);
+    this.#idle.delete(step);
+    this.#leftOut.delete(step);
   }
 
   #note(step: Step | undefined, way: Way, text: string): void {
@@ -150,11 +201,9 @@ export class TextHistory {
     }
     const gone = go();
     if (idle && idle.way !== way) {
-      step._data = idle.data;
-      this.#texts[idle.way].set(step, idle.text);
+      this.#restore(step);
       // The one before it ended in what stands here.
       this.#note(stepsOf(this.#model, idle.way).at(-2), idle.way, this.#model.getValue());
-      this.#idle.delete(step);
     }
     if (isChanged) this.#onChanged();
     return gone;
@@ -166,16 +215,17 @@ export class TextHistory {
     this.#texts[way].delete(step);
     const now = this.#model.getValue();
     const data = text === undefined || text === now ? undefined : readStep(step);
-    if (text === undefined || !data) {
-      this.#left.clear();
-      return true;
-    }
+    if (way === "redo" || text === undefined || !data) this.#left.clear();
+    if (text === undefined || !data) return true;
     const edits = editsOf(data, way);
     // The next one that way was made for what this one would have led to.
     this.#note(stepsOf(this.#model, way).at(-2), way, applyTo(text, edits));
     if (edits.length === 0) return true;
     const fitted = this.#fitted(step, way, edits, text);
-    if (!fitted?.length) this.#idle.set(step, { way, data: step._data, text });
+    if (!fitted?.length) {
+      this.#idle.set(step, { way, data: step._data, edits, text });
+      this.#leftOut.add(step);
+    }
     writeStep(step, this.#stepFor(way, data, fitted ?? [], now));
     // What the user has chosen between is another matter.
     return Boolean(fitted?.length) || this.#chosen.has(step);
@@ -190,8 +240,8 @@ export class TextHistory {
     // What he will give up for theirs needs no other place before that.
     const isGivenUp = way === "redo" && stepsOf(this.#model, way).some((later) => this.#chosen.has(later));
     const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp });
-    if (way === "redo") this.#left.clear();
-    else if (!fitted) {
+    if (way === "redo") return fitted;
+    if (!fitted) {
       const places = new KeptPlaces(text, now);
       const lines = edits.map(({ offset }) => lineAt(now, places.placeOf(offset)));
       for (const line of lines.filter(isWord)) this.#left.add(line);

@@ -83,12 +83,12 @@ const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
 /**
- * An environment of the project, the interpreter that a new one brings along, what is installed there, and settings that
- * come before those of pyproject.toml. Whoever has found others looks for them again only when the editor's own settings
- * are new, or for packages seconds later.
+ * For Python: an environment of the project, the interpreter that a new one brings along, what is installed there, settings
+ * that come before those of pyproject.toml, and a folder `src`, where modules are looked for unless it is one itself. Whoever
+ * has found others looks for them again only when the editor's own settings are new, or for packages seconds later.
  */
 const FOUND_AT_START =
-  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|site-packages\/[^/]+\.(?:dist|egg)-info(?:\/[^/]+)?)$/;
+  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|src(?:\/__init__\.py)?|site-packages\/[^/]+\.(?:dist|egg)-info(?:\/[^/]+)?)$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
@@ -432,7 +432,9 @@ export class LanguageServer {
       await this.#ready;
       if (!(await this.#events.mayRead())) return;
       await this.#tellFiles(changes);
-      if (changes.some(({ uri }) => FOUND_AT_START.test(uri))) this.#tellSettingsSoon();
+      const mayFindOthers =
+        this.#language === "python" && changes.some(({ uri }) => FOUND_AT_START.test(uri));
+      if (mayFindOthers) this.#tellSettingsSoon();
       await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});
     } catch {

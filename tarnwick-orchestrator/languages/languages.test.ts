@@ -403,6 +403,11 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   await expect.poll(heard).toMatch(/dist-info .*settings /);
   rmSync(installed, { recursive: true });
   await expect.poll(heard).toMatch(/dist-info .*settings .*dist-info .*settings /);
+  // There it looks for modules, unless the folder is one itself.
+  mkdirSync(path.join(project, "src"));
+  await expect.poll(heard).toMatch(/ src .*settings $/);
+  write("src/__init__.py", "");
+  await expect.poll(heard).toMatch(/ __init__\.py .*settings $/);
   // An environment goes in several steps, and each new look at the settings keeps the server from answering.
   const before = heard().length;
   renameSync(path.join(project, ".venv"), path.join(project, "old"));

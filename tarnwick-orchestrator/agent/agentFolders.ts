@@ -4,7 +4,7 @@ import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, CommandPlace, PermissionGate } from "../permissions/permissionGate.ts";
-import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
+import { foldersAbove, isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
 
@@ -31,11 +31,6 @@ function guidanceFor(root: string, file: string): string[] {
 function skillAround(folder: string, file: string): string {
   const [name = ""] = path.relative(folder, file).split(path.sep);
   return isInside(folder, file) ? path.join(folder, name) : folder;
-}
-
-function foldersAbove(place: string): string[] {
-  const above = path.dirname(place);
-  return above === place ? [] : [above, ...foldersAbove(above)];
 }
 
 type Use = "read" | "write";

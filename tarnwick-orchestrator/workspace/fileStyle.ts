@@ -7,6 +7,8 @@ import { pathToFileURL } from "node:url";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { FileStyle } from "../../src/lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
+import { findStylingLinter } from "./lintedStyle.ts";
+import { foldersAbove } from "./roots.ts";
 
 const OTHER_FORMATTERS = ["biome.json", "biome.jsonc", "dprint.json", "deno.json"];
 const leftAlone = (reason: string): FileStyle => ({ options: null, reason });
@@ -29,12 +31,8 @@ registerHooks({
   },
 });
 
-function nearestWith(names: readonly string[], file: string): string {
-  for (let folder = path.dirname(file); ; folder = path.dirname(folder)) {
-    if (names.some((name) => existsSync(path.join(folder, name)))) return folder;
-    if (folder === path.dirname(folder)) return "";
-  }
-}
+const nearestWith = (names: readonly string[], file: string): string =>
+  foldersAbove(file).find((folder) => names.some((name) => existsSync(path.join(folder, name)))) ?? "";
 
 /** Before its third version, the formatter put fewer commas by itself. */
 function usualOptions(settings: string): object {
@@ -74,6 +72,8 @@ async function readStyle(file: string, root: string, byHand: string): Promise<Fi
     const name = OTHER_FORMATTERS.find((name) => existsSync(path.join(others, name)));
     return leftAlone(`The project has another formatter, set up in ${name}. Run that in a terminal.`);
   }
+  const linter = settings ? undefined : findStylingLinter(file);
+  if (linter) return leftAlone(`The project keeps its style with ${linter}. Run that in a terminal.`);
   // The editor colours some languages as a similar one, whose rules would break them.
   if (!inferredParser) return leftAlone("Files of this kind aren’t formatted here.");
   const found = await resolveConfig(file, { editorconfig: true, useCache: false });

@@ -14,6 +14,12 @@ export function isInside(folder: string, target: string): boolean {
   );
 }
 
+/** The nearest first. */
+export function foldersAbove(place: string): string[] {
+  const above = path.dirname(place);
+  return above === place ? [] : [above, ...foldersAbove(above)];
+}
+
 /** The real place of a path whose last parts may not exist yet. */
 export function realPlace(target: string): string {
   try {

@@ -72,6 +72,72 @@ test("the nearest settings of a project decide how its files are formatted", asy
   expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });
 });
 
+test("a project whose linter keeps its style isn't formatted in another one", async () => {
+  const none =
+    "export default [{ files: ['**/*.js'], rules: { 'no-undef': 'error', semi: 'off' } }]; // quotes: 1";
+  const manifest = (...names: string[]) =>
+    JSON.stringify({ devDependencies: Object.fromEntries(names.map((name) => [name, "1"])) });
+  const projects: Record<string, [linter: string | null, files: Record<string, string>]> = {
+    rules: [
+      "ESLint",
+      { "eslint.config.js": `${RUN} [{ rules: { '@stylistic/semi': ['error', 'never'] } }]` },
+    ],
+    plugin: ["ESLint", { "eslint.config.ts": "import style from '@stylistic/eslint-plugin'" }],
+    older: ["ESLint", { ".eslintrc.yml": "# Ours\nrules:\n  indent:\n    - error\n    - 2\n" }],
+    shared: ["ESLint", { ".eslintrc": '{"extends": ["airbnb-base", "plugin:react/recommended"]}' }],
+    manifest: ["ESLint", { "package.json": '{"eslintConfig": {"extends": "standard"}}' }],
+    program: ["xo", { "package.json": manifest("xo") }],
+    mistakes: [null, { "eslint.config.mjs": none }],
+    types: [
+      null,
+      { "eslint.config.mjs": "import ts from 'typescript-eslint'; export default ts.configs.stylistic;" },
+    ],
+    globals: [null, { ".eslintrc.json": '{"extends": "eslint:recommended", "globals": {"xo": "readonly"}}' }],
+    switchedOff: [
+      null,
+      { "eslint.config.js": "import a from '@antfu/eslint-config'; a({ stylistic: false })" },
+    ],
+    formatted: [null, { ".eslintrc.json": '{"extends": "airbnb"}', "package.json": manifest("prettier") }],
+    settled: [null, { ".eslintrc.json": '{"extends": "airbnb"}', ".prettierrc": "{}" }],
+    // Of a repository with several projects, the nearest settings count.
+    own: [null, { "../.eslintrc.json": '{"extends": "xo"}', "eslint.config.js": none }],
+    outermost: [null, { "../.eslintrc.json": '{"extends": "xo"}', ".eslintrc.json": '{"root": true}' }],
+    added: [
+      "ESLint",
+      { "../.eslintrc.json": '{"extends": "xo"}', ".eslintrc.json": '{"env": {"node": true}}' },
+    ],
+    named: [
+      "ESLint",
+      {
+        ".eslintrc.js": "module.exports = { extends: '../lint/base' }",
+        "../lint/base.js": "module.exports = { rules: { quotes: 2 } }",
+      },
+    ],
+    installed: [
+      "ESLint",
+      {
+        "eslint.config.js": "import acme from '@acme/eslint-config/node'",
+        "node_modules/@acme/eslint-config/package.json": '{"dependencies": {"eslint-config-acme": "1"}}',
+        "node_modules/eslint-config-acme/package.json":
+          '{"peerDependencies": {"@acme/eslint-config": "1", "eslint-config-last": "1"}}',
+        "node_modules/eslint-config-last/package.json": "{}",
+        "node_modules/eslint-config-last/rules/style.js": "exports.rules = { 'comma-dangle': [2, 'never'] }",
+      },
+    ],
+  };
+  for (const [name, [linter, files]] of Object.entries(projects)) {
+    const folder = `linted/${name}/app`;
+    writeFiles(
+      workspace.folder,
+      Object.fromEntries(Object.entries(files).map(([file, text]) => [`${folder}/${file}`, text])),
+    );
+    const style = projectStyle({ path: `${folder}/src/a.js`, root: workspace.folder }, fallback);
+    if (linter) await expect(style, name).rejects.toThrow(`keeps its style with ${linter}.`);
+    else await expect(style, name).resolves.toBeTruthy();
+  }
+  expect(globalThis).not.toHaveProperty("hasRun");
+});
+
 test("an outermost .editorconfig ends what those above it say, also above the opened folder", async () => {
   const top = createRepository(workspace, "shop", {
     ".editorconfig": "[*]\ntrim_trailing_whitespace = true\n[app/**.py]\nindent_style = tab\n",

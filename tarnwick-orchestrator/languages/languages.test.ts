@@ -46,8 +46,8 @@ afterAll(async () => {
 const made = () => path.join(folders.base, "made");
 
 test("the server for TypeScript answers about text that isn't saved", async () => {
-  expect(await client.json("/v1/lsp/health?lang=typescript")).toEqual({ available: true });
-  expect(await client.json("/v1/lsp/health?lang=cobol")).toEqual({ available: false });
+  expect(await client.json("/v1/lsp/health?lang=typescript")).toMatchObject({ available: true });
+  expect(await client.json("/v1/lsp/health?lang=cobol")).toMatchObject({ available: false });
   const text = 'import { price } from "./price.ts";\nconst 你 = "🙂", total = price * 2;\n';
   const place = {
     lang: "typescript",

@@ -17,10 +17,14 @@ const COMMENT = /((["'`])(?:\\.|(?!\2)[^\\])*\2)|\/\/.*|\/\*[\s\S]*?\*\/|(?<!\S)
 /** One that isn't switched off. */
 const STYLE_RULE =
   /(?<![\w-])(?:arrow-parens|brace-style|comma-dangle|indent|jsx-quotes|key-spacing|object-curly-spacing|operator-linebreak|quote-props|quotes|semi|space-before-function-paren)["']?\s*:(?![\s[-]*["']?(?:off|0)\b)/;
+/** Where the style of shared settings is a choice. */
+const WITH_STYLE = /\bstylistic["']?\s*:\s*(?:true|\{)/;
 const NO_STYLE = /\b(?:stylistic\s*:\s*false|noStyle\s*:\s*true)\b/;
 /** Known also where they aren't installed yet. */
 const SHARED_STYLE =
   /^(?:@stylistic|@antfu\/eslint-config|(?:eslint-config-)?(?:airbnb|neostandard|semistandard|standard|xo))(?![a-z])/;
+/** Its style has to be asked for. */
+const PLAIN_UNLESS_ASKED = "@nuxt/eslint-config";
 const FORMATTER = /^(?:prettier|(?:@[\w-]+\/)?eslint-(?:config|plugin)-prettier)$/;
 
 interface Manifest {
@@ -51,6 +55,7 @@ function packageOf(name: string): string {
 
 /** `known`: files and packages that were read before; some name each other. */
 function isStyledPackage(name: string, user: string, known: Set<string>): boolean {
+  if (name === PLAIN_UNLESS_ASKED) return false;
   const places = foldersAbove(user).map((folder) => path.join(folder, "node_modules", name));
   const found = places.find((place) => isFile(path.join(place, "package.json")));
   // Where each package has a folder of its own, what it needs lies beside that.
@@ -70,7 +75,7 @@ function isStyledPackage(name: string, user: string, known: Set<string>): boolea
 /** `file`: the one in which the settings stand. */
 function setsStyle(settings: string, file: string, known = new Set([file])): boolean {
   if (NO_STYLE.test(settings)) return false;
-  if (STYLE_RULE.test(settings)) return true;
+  if (WITH_STYLE.test(settings) || STYLE_RULE.test(settings)) return true;
   const names = new Set(settings.match(/[@\w./-]+(?!["']?\s*:|[@\w./-])/g));
   return [...names].some((name) => {
     if (!name.startsWith("."))

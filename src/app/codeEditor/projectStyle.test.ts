@@ -77,6 +77,11 @@ test("a project whose linter keeps its style isn't formatted in another one", as
     "export default [{ files: ['**/*.js'], rules: { 'no-undef': 'error', semi: 'off' } }]; // quotes: 1";
   const manifest = (...names: string[]) =>
     JSON.stringify({ devDependencies: Object.fromEntries(names.map((name) => [name, "1"])) });
+  const nuxt = (features: string) =>
+    `import { createConfigForNuxt } from '@nuxt/eslint-config/flat'; createConfigForNuxt({ features: ${features} })`;
+  const nuxtFiles = {
+    "node_modules/@nuxt/eslint-config/package.json": '{"dependencies": {"@stylistic/eslint-plugin": "5"}}',
+  };
   const projects: Record<string, [linter: string | null, files: Record<string, string>]> = {
     rules: [
       "ESLint",
@@ -97,6 +102,8 @@ test("a project whose linter keeps its style isn't formatted in another one", as
       null,
       { "eslint.config.js": "import a from '@antfu/eslint-config'; a({ stylistic: false })" },
     ],
+    unasked: [null, { "eslint.config.mjs": nuxt("{}"), ...nuxtFiles }],
+    asked: ["ESLint", { "eslint.config.mjs": nuxt("{ stylistic: true }"), ...nuxtFiles }],
     formatted: [null, { ".eslintrc.json": '{"extends": "airbnb"}', "package.json": manifest("prettier") }],
     settled: [null, { ".eslintrc.json": '{"extends": "airbnb"}', ".prettierrc": "{}" }],
     // Of a repository with several projects, the nearest settings count.

@@ -1,6 +1,7 @@
 /** Which parts of a text stand in a later version of it, and where. */
 import { diffArrays } from "diff";
-import { hunksBetween, sameEnds } from "./lineHunks.ts";
+import { commonLines } from "./commonLines.ts";
+import { type Hunk, hunksBetween, sameEnds } from "./lineHunks.ts";
 
 /** `length` letters from `before` on stand at `after`. From the top downwards in both texts. */
 export interface KeptPart {
@@ -10,6 +11,7 @@ export interface KeptPart {
 }
 
 const TIME_LIMIT_MS = 200;
+const MANY_WORDS = 1000;
 
 /** Some scripts put no blanks between words: each of their letters counts as one. */
 const WORDS = /[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]+|\S/gu;
@@ -33,32 +35,43 @@ function pairSigns(before: readonly string[], after: readonly string[]): [number
   });
 }
 
+/** Long texts are compared piece by piece, between the words that both have once. */
+function pairWords(before: readonly string[], after: readonly string[]): [number, number][] {
+  const pairs: [number, number][] = [];
+  const marks = before.length > MANY_WORDS ? commonLines(before, after) : [];
+  let [from, to] = [0, 0];
+  for (const mark of [...marks, [before.length, after.length] as const]) {
+    const parts = [before.slice(from, mark[0]), after.slice(to, mark[1])] as const;
+    for (const { added, removed, count } of diffArrays(...parts, { timeout: TIME_LIMIT_MS }) ?? []) {
+      if (!added && !removed) for (let at = 0; at < count; at++) pairs.push([from + at, to + at]);
+      if (!added) from += count;
+      if (!removed) to += count;
+    }
+    if (mark[0] < before.length) pairs.push([mark[0], mark[1]]);
+    [from, to] = [mark[0] + 1, mark[1] + 1];
+  }
+  return pairs;
+}
+
 /** Of the places of words and signs. */
 function pairTokens(before: readonly string[], after: readonly string[]): [number, number][] {
   const placesOfWords = (tokens: readonly string[]) =>
     tokens.flatMap((token, index) => (isWord(token) ? [index] : []));
   const [words, others] = [placesOfWords(before), placesOfWords(after)];
-  const changes = diffArrays(
-    words.map((index) => before[index]),
-    others.map((index) => after[index]),
-    { timeout: TIME_LIMIT_MS },
-  );
   const pairs: [number, number][] = [];
-  let [own, other, row, column] = [0, 0, 0, 0];
+  let [row, column] = [0, 0];
   const pairUpTo = (end: number, otherEnd: number) => {
     for (const [index, found] of pairSigns(before.slice(row, end), after.slice(column, otherEnd)))
       pairs.push([row + index, column + found]);
   };
-  for (const { added, removed, count } of changes ?? [])
-    if (added) other += count;
-    else if (removed) own += count;
-    else
-      for (let left = count; left > 0; left--) {
-        const [word, same] = [words[own++] ?? 0, others[other++] ?? 0];
-        pairUpTo(word, same);
-        pairs.push([word, same]);
-        [row, column] = [word + 1, same + 1];
-      }
+  const textOf = (tokens: readonly string[], places: readonly number[]) =>
+    places.map((place) => tokens[place] ?? "");
+  for (const [own, other] of pairWords(textOf(before, words), textOf(after, others))) {
+    const [word, same] = [words[own] ?? 0, others[other] ?? 0];
+    pairUpTo(word, same);
+    pairs.push([word, same]);
+    [row, column] = [word + 1, same + 1];
+  }
   pairUpTo(before.length, after.length);
   return pairs;
 }
@@ -96,6 +109,32 @@ class Comparison {
   }
 }
 
+interface ChangedLines {
+  start: number;
+  end: number;
+  /** How many stand there afterwards. */
+  count: number;
+}
+
+/**
+ * Blank lines and those of signs don't tell which of the lines around them belong together as soon as some were added or taken
+ * away: then only the words do.
+ */
+function joinAcrossSigns(hunks: readonly Hunk[], before: readonly string[]): ChangedLines[] {
+  const runs: ChangedLines[][] = [];
+  for (const { start, end, lines } of hunks) {
+    const hunk = { start, end, count: lines.length };
+    const last = runs.at(-1);
+    if (last && !before.slice(last.at(-1)?.end, start).some(isWord)) last.push(hunk);
+    else runs.push([hunk]);
+  }
+  return runs.flatMap((run) => {
+    const [start, end] = [run[0]?.start ?? 0, run.at(-1)?.end ?? 0];
+    const growth = run.reduce((sum, hunk) => sum + hunk.count - (hunk.end - hunk.start), 0);
+    return growth === 0 ? run : [{ start, end, count: end - start + growth }];
+  });
+}
+
 /** Lines that are only indented otherwise, and words in lines that were changed, are kept as well. */
 export function keptParts(before: string, after: string): KeptPart[] {
   const comparison = new Comparison();
@@ -122,13 +161,14 @@ export function keptParts(before: string, after: string): KeptPart[] {
       to += other.length;
     }
   };
-  const hunks = hunksBetween(middle.map(withoutBlanks), otherMiddle.map(withoutBlanks));
-  for (const { start, end, lines: news } of hunks) {
+  const texts = middle.map(withoutBlanks);
+  const hunks = hunksBetween(texts, otherMiddle.map(withoutBlanks));
+  for (const { start, end, count } of joinAcrossSigns(hunks, texts)) {
     keepUpTo(start);
-    const [olds, own] = [middle.slice(start, end), otherMiddle.slice(column, column + news.length)];
+    const [olds, own] = [middle.slice(start, end), otherMiddle.slice(column, column + count)];
     comparison.compareWords(olds.join(""), own.join(""), [from, to]);
     row = end;
-    column += news.length;
+    column += count;
     from += lengthOf(olds);
     to += lengthOf(own);
   }

@@ -362,6 +362,12 @@ it("takes theirs when the user goes back to what was there before both", async (
   expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
+const paragraphs = (count: number, word: string) =>
+  Array.from(
+    { length: count },
+    (_, index) => `P${index} by the ${word} road${index === 3 ? "|" : ""}\n`,
+  ).join("\n");
+
 it.each([
   [
     "indented anew, with lines above",
@@ -373,6 +379,8 @@ it.each([
   ["written anew", "a\nb c|\nd\n", "a\nother words|\nd\n"],
   ["taken away", "a\nb|\nc\n", "a\n|c\n"],
   ["at the end of what grows", "a\n|", "a\nb\nc\n|"],
+  ["one of a few alike, below a new heading", paragraphs(5, "old"), `# New\n\n${paragraphs(5, "other")}`],
+  ["one of many alike, below a new heading", paragraphs(300, "old"), `# New\n\n${paragraphs(300, "other")}`],
 ])("leaves the caret in its line when that is %s", async (name, before, after) => {
   const { editor } = await (await import("../codeEditor/loadCodeEditor.ts")).loadCodeEditor();
   writeFileSync(at(name), before.replace("|", ""));

@@ -108,6 +108,7 @@ const site = createServer(({ url, method }, response) => {
   if (url?.startsWith("/comment"))
     return void response.end(`<textarea></textarea><h1><a href="#new" target="_blank">Another one</a></h1><script>
       onbeforeunload = (event) => void (document.querySelector("textarea").value && event.preventDefault())</script>`);
+  if (url === "/framed") return void response.end('<h1>Comment</h1><iframe src="/comment"></iframe>');
   if (url === "/form") return void response.end('<h1>Order</h1><input><a href="/more">more</a>');
   if (url === "/prices")
     return void response.end(`<h1>Prices</h1><button onclick="navigator.clipboard.writeText('lamp,5').then(() => this.append('Copied'))">
@@ -947,6 +948,21 @@ it("asks before a text in a window that a page has opened goes with its own wind
   await opened?.close();
   page.once("dialog", (dialog) => void dialog.accept());
   await closeTab(tab);
+});
+
+it("asks each time before a text in a frame within a page goes", async () => {
+  const { page } = app;
+  const outer = await openInTab(`http://localhost:${portOf(site)}/framed`);
+  const inner = await (await outer?.waitForSelector("iframe"))?.contentFrame();
+  await inner?.locator("textarea").click();
+  await hasKeys(inner ?? undefined);
+  await page.keyboard.type("Brighter");
+  for (const answer of ["dismiss", "dismiss", "accept"] as const) {
+    const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+    await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+    await (await asked)[answer]();
+  }
+  await expect.poll(() => outer?.detached).toBe(true);
 });
 
 it("asks once about all texts in pages, however one leaves the window and how often", async () => {

@@ -364,7 +364,8 @@ export function createChromiumWindow(
       // The window's own document was still to answer an earlier press.
       if (frameId === targetId) attempt?.go();
       else attempt?.end(false);
-      endLoading(session, frameId).catch(() => {});
+      // It may be a frame within the page that asked for its text.
+      endLoading(session, pages.heldFrameOf(frameId) ?? frameId).catch(() => {});
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;

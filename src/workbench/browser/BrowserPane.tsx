@@ -110,7 +110,12 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     if (refusal) page?.load(shownUrl);
     else page?.reload(shownUrl);
   };
-  const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => !loading && reload());
+  /** Nobody has asked for it just now: a text in the page stays, and no question takes the keys. */
+  const refresh = async () => {
+    if (loading || (await page?.wouldAsk().catch(() => false))) return;
+    reload();
+  };
+  const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => void refresh());
 
   const latest = useLatest({ visit, url });
   useEffect(() => {

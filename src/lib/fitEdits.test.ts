@@ -78,6 +78,7 @@ const CASES: [name: string, typed: string, later: string, undone: string | null]
   ],
   ["a line end that he has put in", "a[\n]b\nc\n", "a\nb\nx\nc\n", "ab\nx\nc\n"],
   ["a replaced word", "a <b>[own] c\n", "a own c d\n", "a b c d\n"],
+  ["an operator among replaced words", "<a+b>[a + b;]\nc\n", "a - b;\nc\n", null],
   ["a replaced word changed", "a <b>[own] c\n", "a other c\n", null],
 ];
 

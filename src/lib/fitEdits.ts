@@ -267,7 +267,10 @@ class Fitting {
     if (!old) return this.#insert(offset, text);
     const range = this.#findWords(offset, old);
     if (range === "gone") return text ? "changed" : range;
-    return range === "changed" ? range : { offset: range[0], old: this.#after.slice(...range), text };
+    if (range === "changed") return range;
+    const now = this.#after.slice(...range);
+    // Other words come in the place of these, and would bring their old signs back.
+    return text && !isFormatted(old, now) ? "changed" : { offset: range[0], old: now, text };
   }
 
   /** Whether it takes out the end of a line behind which others have written. */
@@ -366,20 +369,26 @@ class Fitting {
   }
 }
 
+export const BRACKETS = ["()", "[]", "{}"].map((pair) => pair.split("") as [string, string]);
+/** How many of each pair stay open. */
+export const openIn = (text: string, pairs = BRACKETS): string =>
+  pairs.map(([open, close]) => text.split(open).length - text.split(close).length).join();
+
 /**
  * The same edits in a later text, which others have written in meanwhile, without those that they have made as well. null: they
  * have changed the words that these are about. `followsLines`: what stood behind a line also goes behind another one that others have
- * put in its place.
+ * put in its place. `isPartial`: each may do without the others.
  */
 export function fitEdits(
   edits: readonly TextEdit[],
   before: string,
   after: string,
-  { followsLines = true } = {},
+  { followsLines = true, isPartial = false } = {},
 ): TextEdit[] | null {
   const fitting = new Fitting(before, after, followsLines);
   const fitted: { edit: TextEdit; from: readonly TextEdit[] }[] = [];
   const rest = [...edits];
+  const left: TextEdit[] = [];
   for (let edit = rest.shift(); edit; edit = rest.shift()) {
     if (fitting.isThere(edit)) continue;
     const untouched = fitting.fitLines(edit) ?? fitting.fitUntouched(edit) ?? fitting.fitFirstSigns(edit);
@@ -407,9 +416,13 @@ export function fitEdits(
         ? fitting.fit(edit)
         : "changed";
     if (found === "gone") continue;
-    if (found === "changed") return null;
-    fitted.push({ edit: found, from });
+    if (found === "changed" && !isPartial) return null;
+    if (found === "changed") left.push(...from);
+    else fitted.push({ edit: found, from });
   }
+  // One of a pair mustn't stay without the other.
+  const [olds, news] = [left.map(({ old }) => old).join(""), left.map(({ text }) => text).join("")];
+  if (openIn(olds) !== openIn(news)) return null;
   const found = fitted.map(({ edit }) => edit);
   const isApart = found.every(({ offset }, index) => {
     const last = found[index - 1];

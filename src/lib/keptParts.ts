@@ -136,7 +136,7 @@ function joinAcrossSigns(hunks: readonly Hunk[], before: readonly string[]): Cha
 }
 
 /** Lines that are only indented otherwise, and words in lines that were changed, are kept as well. */
-export function keptParts(before: string, after: string): KeptPart[] {
+function compare(before: string, after: string): KeptPart[] {
   const comparison = new Comparison();
   if (before === after) {
     comparison.keep(0, 0, before.length);
@@ -175,6 +175,14 @@ export function keptParts(before: string, after: string): KeptPart[] {
   keepUpTo(middle.length);
   comparison.keep(before.length - tail, after.length - tail, tail);
   return comparison.parts;
+}
+
+let last: { before: string; after: string; parts: readonly KeptPart[] } | undefined;
+/** Whoever changes a text asks for its carets, its words and its view, one after the other. */
+export function keptParts(before: string, after: string): readonly KeptPart[] {
+  if (last?.before !== before || last.after !== after)
+    last = { before, after, parts: compare(before, after) };
+  return last.parts;
 }
 
 /** Finds the places of a text in the later one. */

@@ -1,4 +1,4 @@
-import { applyTo, isFormatted, type TextEdit } from "../../lib/fitEdits.ts";
+import { applyTo, BRACKETS, isFormatted, openIn, type TextEdit } from "../../lib/fitEdits.ts";
 import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
 import { hasEndedBlocks } from "./endedBlocks.ts";
 import { changesBeginning, hangingLines } from "./hangingLines.ts";
@@ -84,18 +84,16 @@ function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, h
   };
 }
 
-const PAIRS = ["( )", "[ ]", "{ }", "~~~ ```"].map((pair) => pair.split(" "));
-/** How many of each kind stay open, and how many rules there are. */
-const openIn = (text: string) =>
-  PAIRS.map(([open = "", close = ""]) => text.split(open).length - text.split(close).length)
-    .concat(text.match(/^(?:[-*_][^\S\n]*){3,}$/gm)?.length ?? 0)
-    .join();
+const PAIRS = [...BRACKETS, ["~~~", "```"] as [string, string]];
+/** Of both, one must not be left without the other; and how many rules there are. */
+const pairsIn = (text: string) =>
+  [openIn(text, PAIRS), text.match(/^(?:[-*_][^\S\n]*){3,}$/gm)?.length].join();
 
 /** What one edit takes away may come back with another, which must not be left alone then. */
 function isBalanced(edits: readonly TextEdit[]): boolean {
   const old = edits.map((edit) => edit.old).join("\n");
   const text = edits.map((edit) => edit.text).join("\n");
-  return openIn(old) === openIn(text) && wordsOf(old) === wordsOf(text);
+  return pairsIn(old) === pairsIn(text) && wordsOf(old) === wordsOf(text);
 }
 
 const isWithin =

@@ -244,9 +244,7 @@ export class TextDocument {
   format(text: string, { isStep }: { isStep: boolean }): void {
     const { model, history } = this;
     const next = text.replace(/\r?\n/g, model.getEOL());
-    keepPlaces(this.#codeEditor, model, () =>
-      isStep ? history.keepNext(() => replaceText(model, next)) : history.write(next),
-    );
+    keepPlaces(this.#codeEditor, model, () => (isStep ? history.format(next) : history.write(next)));
     if (next !== text) this.#lineEnds.takeEnds(text);
   }
 

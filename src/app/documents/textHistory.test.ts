@@ -166,3 +166,32 @@ it("goes back and forth as if alone, however alike the lines are, while others w
     model.dispose();
   }
 });
+
+it("takes back a formatting but for the lines that others have changed since", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const text = "const a = 1\nfunction far(a) { return a < 3 }\nconst b = 2\n";
+  for (const [from, to] of [
+    ["a < 3", "a >= 3"],
+    ["return a", "return size"],
+  ] as const) {
+    const model = editor.createModel(text, "typescript");
+    const left: string[] = [];
+    const history = new TextHistory(model, () => left.push(model.getValue()));
+    model.pushStackElement();
+    model.pushEditOperations(
+      [],
+      [{ range: model.getFullModelRange().collapseToStart(), text: "// new\n" }],
+      () => null,
+    );
+    const formatted = await tidy(model.getValue());
+    history.format(formatted);
+    history.write(formatted.replace(from, to));
+    await model.undo();
+    expect(model.getValue()).toContain(to);
+    expect(model.getValue()).toContain("const b = 2\n");
+    await model.undo();
+    expect(model.getValue()).not.toContain("// new");
+    expect(left).toEqual([]);
+    model.dispose();
+  }
+});

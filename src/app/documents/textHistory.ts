@@ -13,7 +13,7 @@ import {
   type Way,
   writeStep,
 } from "../codeEditor/undoHistory.ts";
-import { editsBetween, operationsFor } from "./textEdits.ts";
+import { editsBetween, editsBetweenWords, operationsFor, replaceText } from "./textEdits.ts";
 
 const editsOf = ({ changes }: StepData, way: Way): TextEdit[] =>
   changes.map(({ oldPosition, oldText, newPosition, newText }) =>
@@ -51,6 +51,7 @@ export class TextHistory {
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
   /** With which the user has put another text in place of his. */
   readonly #chosen = new WeakMap<Step, () => boolean>();
+  readonly #formats = new WeakSet<Step>();
   /** Lines in which a step was left out: what he typed there before that would leave pieces behind. */
   readonly #left = new Set<string>();
   /** Steps that had nothing to do on the way, as they were before. */
@@ -137,6 +138,14 @@ export class TextHistory {
   textAfter(step: Step): string {
     const data = readStep(step);
     return applyTo(this.#model.getValue(), data ? editsOf(data, "redo") : []);
+  }
+
+  /** Each place goes back for itself, as far as others have left it as it is. */
+  format(text: string): void {
+    const last = lastStep(this.#model, "undo");
+    this.keepNext(() => replaceText(this.#model, text, editsBetweenWords));
+    const step = lastStep(this.#model, "undo");
+    if (step && step !== last) this.#formats.add(step);
   }
 
   /** For what is no work of the user's: whoever has gone back before can still go forth. */
@@ -239,8 +248,9 @@ export class TextHistory {
     if (isWhole?.()) return editsBetween(now, applyTo(text, edits));
     // What he will give up for theirs needs no other place before that.
     const isGivenUp = way === "redo" && stepsOf(this.#model, way).some((later) => this.#chosen.has(later));
-    const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp });
-    if (way === "redo") return fitted;
+    const isPartial = this.#formats.has(step);
+    const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp, isPartial });
+    if (way === "redo" || isPartial) return fitted;
     if (!fitted) {
       const places = new KeptPlaces(text, now);
       const lines = edits.map(({ offset }) => lineAt(now, places.placeOf(offset)));

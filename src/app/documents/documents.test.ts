@@ -754,6 +754,26 @@ it.each([
   },
 );
 
+it.each([
+  ["call.py", "a.sort", "a.sort()"],
+  ["order.ts", "a + b / 2", "(a + b) / 2"],
+  ["text.yml", "a: 3.10", 'a: "3.10"'],
+])(
+  "takes over the signs that others put into the line where one has just typed: %s",
+  async (name, text, theirs) => {
+    writeFileSync(at(name), "");
+    const document = await open(name);
+    const { editor } = await loadTestCodeEditor();
+    const widget = editor.create(window.document.createElement("div"), { model: document.model });
+    widget.trigger("keyboard", "type", { text });
+    await document.save();
+    writeFileSync(at(name), theirs);
+    await document.checkDisk();
+    expect(document.text).toBe(theirs);
+    widget.dispose();
+  },
+);
+
 it("goes on saving what is typed beside others' changes, as git would join them, and takes back only the typing", async () => {
   let [seed, count] = [5, 0];
   const random = (below: number) => {

@@ -10,14 +10,9 @@ const CASES: [typed: string, formatted: string, kept: string][] = [
   ["a\nb();\n\n|\nc();\nd\n", "a;\nb();\n\nc();\nd;\n", "a;\nb();\n\n|\nc();\nd;\n"],
   ["{\n  a: 1,\n  |\n}\n", "{\n  a: 1\n}\n", "{\n  a: 1,\n  |\n}\n"],
   ["Hello |", "Hello\n", "Hello |"],
-  ['{\n  "a": 1|\n}\n', '{\n  "a": 1,\n  "b": 2\n}\n', '{\n  "a": 1|,\n  "b": 2\n}\n'],
   ["key: |\n", "key:\n", "key: |\n"],
   ["a|\nb  \n", "a;\nb\n", "a|\nb\n"],
-  ["a|\nb  \n", "a;\nb + c\n", "a|;\nb + c\n"],
-  ["a |\n", "a other\n", "a |other\n"],
-  ["a = |1\n", "a = -1\n", "a = |-1\n"],
   ["# A\n*  one\n* two|\n", "# A\n\n- one\n- two\n", "# A\n*  one\n* two|\n"],
-  ["* one\n* two|\n", "- one\n- two and more\n", "- one\n- two| and more\n"],
   ["Some *more* |\n", "Some _more_\n", "Some *more* |\n"],
   ["---\na: 1|\n", "***\n\na: 1\n", "---\na: 1|\n"],
   ["$$\na|\n", "$$\na\n$$\n", "$$\na|\n"],
@@ -25,9 +20,7 @@ const CASES: [typed: string, formatted: string, kept: string][] = [
 
 it.each(CASES)("leaves the lines in which somebody is about to type on: %j", (typed, formatted, kept) => {
   const caret = typed.indexOf("|");
-  expect(keepUnfinished(typed.replace("|", ""), formatted, [caret], { hasOthersWords: true })).toBe(
-    kept.replace("|", ""),
-  );
+  expect(keepUnfinished(typed.replace("|", ""), formatted, [caret])).toBe(kept.replace("|", ""));
 });
 
 /** Null: nothing is left out. */

@@ -1,8 +1,8 @@
-import { applyTo, BRACKETS, isFormatted, openIn, type TextEdit } from "../../lib/fitEdits.ts";
+import { applyTo, BRACKETS, openIn, type TextEdit } from "../../lib/fitEdits.ts";
 import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
 import { hasEndedBlocks } from "./endedBlocks.ts";
 import { changesBeginning, hangingLines } from "./hangingLines.ts";
-import { isSameText, wordsOf } from "./sameText.ts";
+import { wordsOf } from "./sameText.ts";
 import { editsBetween } from "./textEdits.ts";
 
 const signsOf = (text: string) => text.replace(/\s+/g, "");
@@ -42,13 +42,13 @@ function keepsBlanks(left: string, right: string, rest: string): boolean {
   return isWithinLine || others === before + behind;
 }
 
-function gapAt(before: string, after: string, kept: KeptPlaces, caret: number, hasOthersWords: boolean): Gap {
+function gapAt(before: string, after: string, kept: KeptPlaces, caret: number): Gap {
   let [start, end] = [caret, caret];
   while (start > 0 && !isWord(before[start - 1] ?? "")) start--;
   while (end < before.length && !isWord(before[end] ?? "")) end++;
   const [last] = start > 0 ? kept.keptFrom(start - 1, start) : [-1];
   const [next] = end < before.length ? kept.keptFrom(end, end + 1) : [after.length];
-  if (last === undefined || next === undefined) return { start, end, isFinished: hasOthersWords };
+  if (last === undefined || next === undefined) return { start, end, isFinished: false };
 
   const [left, right] = [before.slice(start, caret), before.slice(caret, end)];
   const now = after.slice(last + 1, next);
@@ -109,30 +109,21 @@ function isIndented(places: KeptPlaces, after: string, letter: number): boolean 
 
 /**
  * What a formatter has made of a text, but for the pieces in which somebody is typing: it would take signs and blanks away on which
- * the next words rely, or put some before them. `hasOthersWords`: the text may have been changed as well, which comes before that;
- * signs at the end of a line may be part of it.
+ * the next words rely, or put some before them.
  */
-export function keepUnfinished(
-  before: string,
-  after: string,
-  carets: readonly number[],
-  { hasOthersWords = false } = {},
-): string {
+export function keepUnfinished(before: string, after: string, carets: readonly number[]): string {
   if (before === after || carets.length === 0) return after;
   if (hasEndedBlocks(before, after) && wordsOf(before) === wordsOf(after)) return before;
   const places = new KeptPlaces(before, after);
-  const isChanged = hasOthersWords && !isSameText(before, after);
-  const gaps = carets.map((caret) => gapAt(before, after, places, caret, isChanged));
+  const gaps = carets.map((caret) => gapAt(before, after, places, caret));
   let text = after;
-  if (!isChanged) {
-    const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
-      isFinished && lineEnd !== undefined ? [lineEnd] : [],
-    );
-    for (const place of [...new Set(lineEnds)].sort((a, b) => b - a))
-      text = text.slice(0, place) + text.slice(place + 1);
-    // So does the end that a last line gets.
-    if (carets.includes(before.length) && !before.endsWith("\n")) text = text.replace(/\n$/, "");
-  }
+  const lineEnds = gaps.flatMap(({ isFinished, lineEnd }) =>
+    isFinished && lineEnd !== undefined ? [lineEnd] : [],
+  );
+  for (const place of [...new Set(lineEnds)].sort((a, b) => b - a))
+    text = text.slice(0, place) + text.slice(place + 1);
+  // So does the end that a last line gets.
+  if (carets.includes(before.length) && !before.endsWith("\n")) text = text.replace(/\n$/, "");
   const unfinished = gaps.filter(({ isFinished }) => !isFinished);
   const linesAround = (place: number) =>
     hangingLines(before, place, (start) => isIndented(places, after, start)) ?? [];
@@ -145,7 +136,6 @@ export function keepUnfinished(
   const isInLines = isWithin(hanging.filter((lines) => beginnings.some(isWithin([lines]))));
   const isIn = (edit: TextEdit) => isInGap(edit) || isInLines(edit);
   const left = edits.filter(isIn);
-  if (isChanged && !left.every(({ old, text }) => isFormatted(old, text))) return after;
   return isBalanced(left)
     ? applyTo(
         before,

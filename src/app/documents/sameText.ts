@@ -1,15 +1,9 @@
-import { isFormatted } from "../../lib/fitEdits.ts";
-
 /** Without the signs of notes of which formatters have their own: those of lists, tables and stressed words, and ends of elements. */
 const plain = (text: string) =>
   text
     .replace(/^(?:[^\S\n]|>)*(?:[-*+_]+|\d+[.)])(?=\s|$)|<\/[^<>]*>/gm, "")
     .replace(/^[^\S\n]*\|.*/gm, (row) => row.replace(/[|:-]+/g, " "))
     .replace(/(?<![\w*])([*_]{1,3})(?=\S)([^\n]{0,200}?\S)\1(?![\w*])/g, "$2");
-
-/** Whether a formatter alone may have made one text of the other. */
-export const isSameText = (text: string, other: string): boolean =>
-  isFormatted(text, other) || isFormatted(plain(text), plain(other));
 
 /** Formatters write numbers in their own way, and colours in small letters. */
 export const wordsOf = (text: string): string =>

@@ -188,11 +188,17 @@ export class TextDocument {
         // The rest of what a formatter has done, once the user types elsewhere.
         if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk, { isRest: true });
       } else if (disk === this.text) this.#markSaved(disk);
-      else if (await this.#goOnBeside(disk)) this.#saveSoon();
-      else if (disk === null || this.state.dirty)
-        this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-      else if (!this.isHeld) this.#take(disk);
+      else await this.#takeOver(disk);
     });
+  }
+
+  async #takeOver(disk: string | null): Promise<void> {
+    const from = await this.#formattedFrom(disk);
+    if (this.#isDisposed) return;
+    if (this.#goOnBeside(disk, from)) this.#saveSoon();
+    else if (disk === null || this.state.dirty)
+      this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+    else if (!this.isHeld) this.#take(disk, { isFormatted: from !== undefined });
   }
 
   /** For a question about the text as it stands: takes over no other one until the answered function is called. */
@@ -291,10 +297,7 @@ export class TextDocument {
     return isNew;
   }
 
-  /** What has come into the file since may be a formatter's. */
-  get #isAfterSave(): boolean {
-    return this.#recentSaves.length > 0;
-  }
+  /** What has come into the file since then may be a formatter's. */
   get #recentSaves() {
     return this.#saves.filter(({ at }) => Date.now() - at < FORMATTER_MS);
   }
@@ -401,18 +404,18 @@ export class TextDocument {
     const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
     const widget = widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
     if (isRest && !widget) return now;
-    const carets = (isRest || this.#isAfterSave) && widget ? (widget.getSelections() ?? []) : [];
+    const carets = widget?.getSelections() ?? [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;
     const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
-    return keepUnfinished(now, text, places, { hasOthersWords: !isRest });
+    return keepUnfinished(now, text, places);
   }
 
-  #take(text: string, { isChosen = false, isRest = false } = {}): void {
+  #take(text: string, { isChosen = false, isFormatted = false, isRest = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
     else
       this.#write(text, (next) => {
-        const shown = this.#withUnfinished(next, isRest);
+        const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : next;
         this.#isUnfinished = shown !== next;
         this.history.write(shown);
       });
@@ -425,8 +428,7 @@ export class TextDocument {
    * Answers false where the user has to choose. A formatter that runs after each save has nothing of its own to say: it will be
    * there again after the next one, so what the user has typed since it began comes first.
    */
-  async #goOnBeside(disk: string | null): Promise<boolean> {
-    const from = disk === null ? undefined : await this.#formattedFrom(disk);
+  #goOnBeside(disk: string | null, from: string | undefined): boolean {
     if (this.#isDisposed) return false;
     const isOld = from !== undefined && from !== this.#common.text;
     if (!isOld && this.#joinApart(disk)) return true;
@@ -436,7 +438,8 @@ export class TextDocument {
   }
 
   /** What was saved a moment ago, if a formatter has made this of it. It may have been overtaken by the next save. */
-  async #formattedFrom(disk: string): Promise<string | undefined> {
+  async #formattedFrom(disk: string | null): Promise<string | undefined> {
+    if (disk === null) return;
     for (const { text } of this.#recentSaves.toReversed())
       if (
         text !== disk &&
@@ -494,7 +497,7 @@ export class TextDocument {
         this.#saveTimer = setTimeout(() => void this.save(), HALF_MS);
         return;
       }
-      const mayWrite = isKnown || (await this.#goOnBeside(disk));
+      const mayWrite = isKnown || this.#goOnBeside(disk, await this.#formattedFrom(disk));
       const version = this.model.getAlternativeVersionId();
       const text = formatted?.version === version ? formatted.text : this.text;
       if (!mayWrite) {

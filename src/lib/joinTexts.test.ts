@@ -47,6 +47,7 @@ test.each([
     "f {\n  a\n  c\n}\n\ng {\n  a\n}\n",
   ],
   ["in the first line of one of two alike", "@test\nf\n", "@test\ng\n@test\nf\n", "@only\nf\n", null],
+  ["in one of two blank lines", "a\n\n\nb\n", "a\n\n\nB\n", "a\nc\n\nb\n", "a\nc\n\nB\n"],
 ])("unasked: %s", (_, before, theirs, own, joined) => {
   expect(joinApart(before, theirs, own)).toBe(joined);
 });

@@ -54,6 +54,20 @@ function joinAdditions(hunks: readonly Hunk[], before: readonly string[]): Hunk[
   return joined;
 }
 
+/** Whoever writes into one of several blank lines may seem to have added his above it and taken away the next. */
+function joinReplacements(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
+  const joined: Hunk[] = [];
+  for (const hunk of hunks) {
+    const last = joined.at(-1);
+    const size = hunk.end - hunk.start;
+    const isPair = last && last.start === last.end && hunk.lines.length === 0;
+    if (isPair && isSame(before.slice(last.start, hunk.start), before.slice(last.start + size, hunk.end)))
+      joined[joined.length - 1] = { ...last, end: last.start + size };
+    else joined.push(hunk);
+  }
+  return joined;
+}
+
 const hasWord = (text: string) => /\w/.test(text);
 
 /** Whether all that is opened in it is closed there, and the other way round. */
@@ -136,7 +150,7 @@ function differingLines(before: readonly string[], after: readonly string[]): Hu
     if (!isSame(some, others)) addHunks(hunks, some, others, from);
     [from, to] = [old + 1, next + 1];
   }
-  return joinAdditions(hunks, before);
+  return joinReplacements(joinAdditions(hunks, before), before);
 }
 
 /** What differs. Lines that both texts have once, such as the names of blocks, tell which parts belong together. */

@@ -618,6 +618,11 @@ it("saves a text formatted while the editor keeps the piece in which one types, 
     await document.checkDisk();
     expect([read("piece.ts"), document.state.dirty]).toEqual([formatted, false]);
   }
+  writeFileSync(at("piece.ts"), "a;\nf(1, 2);\nb;\n\nothers;\n");
+  await document.checkDisk();
+  expect(document.text).toBe("a;\nf(1, 2)\nb;\n\nothers;\n");
+  writeFileSync(at("piece.ts"), "a;\nf(1, 2);\nb;\n");
+  await document.checkDisk();
   // Whoever looks at another text comes back to the line.
   widget.setModel(null);
   await document.checkDisk();

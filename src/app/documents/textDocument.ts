@@ -410,12 +410,19 @@ export class TextDocument {
     return keepUnfinished(now, text, places);
   }
 
+  /** What others write elsewhere leaves such a piece alone, too. */
+  #withOthers(text: string): string {
+    const now = this.model.getValue();
+    if (!this.#isUnfinished || this.#lineEnds.text !== now) return text;
+    return joinApart(this.#common.text, text, now) ?? text;
+  }
+
   #take(text: string, { isChosen = false, isFormatted = false, isRest = false } = {}): void {
     if (isChosen)
       this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
     else
       this.#write(text, (next) => {
-        const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : next;
+        const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : this.#withOthers(next);
         this.#isUnfinished = shown !== next;
         this.history.write(shown);
       });

@@ -198,6 +198,30 @@ it("leaves the caret in the next field, however late the browser tells of it", a
   await page.$eval("#next", (field) => field.remove());
 });
 
+it("takes back nothing in a field that the user has left", async () => {
+  const { page } = app;
+  await page.evaluate(() => {
+    const trial = document.createElement("section");
+    trial.id = "trial";
+    trial.style.cssText = "position: fixed; inset: 99px 0 0; background: Canvas";
+    trial.innerHTML = "<textarea></textarea> <input> <button>Elsewhere</button>";
+    document.body.append(trial);
+  });
+  await page.type("#trial textarea", "Staying");
+  for (const [where, left] of [
+    ["button", "Staying"],
+    ["input", "Staying"],
+    ["textarea", ""],
+  ]) {
+    await page.focus(`#trial ${where}`);
+    await page.keyboard.down("Control");
+    await page.keyboard.press("z");
+    await page.keyboard.up("Control");
+    expect([where, await page.$eval("#trial textarea", ({ value }) => value)]).toEqual([where, left]);
+  }
+  await page.$eval("#trial", (trial) => trial.remove());
+});
+
 it("takes commands of the menu bar", async () => {
   const { page } = app;
   await page.locator('aria/File[role="menuitem"]').click();

@@ -4,6 +4,7 @@ import { keepFocus } from "../app/lostFocus.ts";
 import { followAppearance } from "../app/theme/appearance.ts";
 import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
+import { undoInField } from "../app/undoInField.ts";
 import { claimAccount, syncModelAuth } from "../services/account.ts";
 import { installPromptBridge } from "../services/desktopDialogs.ts";
 import { tellEndedSignIns } from "../services/endedSignIns.ts";
@@ -14,6 +15,7 @@ export function startPage(): void {
   initZoom();
   dropLostCarets();
   keepFocus();
+  undoInField();
   installPromptBridge();
   claimAccount();
   syncModelAuth();

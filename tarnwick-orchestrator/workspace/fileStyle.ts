@@ -77,10 +77,9 @@ async function readStyle(file: string, root: string, byHand: string): Promise<Fi
   // The editor colours some languages as a similar one, whose rules would break them.
   if (!inferredParser) return leftAlone("Files of this kind aren’t formatted here.");
   const found = await resolveConfig(file, { editorconfig: true, useCache: false });
-  const { plugins = [], ...options } = found ?? {};
-  const style = settings
-    ? { options: { parser: inferredParser, ...usualOptions(settings), ...options }, isWhole: true }
-    : { options, isWhole: false };
+  const { plugins = [], ...wanted } = found ?? {};
+  const options = { parser: inferredParser, ...(settings && usualOptions(settings)), ...wanted };
+  const style = { options, isWhole: settings !== null };
   if (plugins.length === 0) return style;
   return { ...style, reason: `The project formats with plugins of its own, which don’t run here. ${byHand}` };
 }

@@ -14,6 +14,7 @@ import { hasEndedBlocks } from "../documents/endedBlocks.ts";
 
 export type FormatterOptions = Pick<
   Options,
+  | "filepath"
   | "parser"
   | "semi"
   | "singleQuote"

@@ -13,22 +13,21 @@ import type { FormatterOptions, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 import { projectStyle, readTidiness } from "./projectStyle.ts";
 
-/** For projects without settings of their own; where there are some, they say this too. */
-const FORMATTER_PARSERS: Record<string, string> = {
-  typescript: "typescript",
-  javascript: "babel",
-  json: "json",
-  jsonc: "json",
-  css: "css",
-  scss: "scss",
-  less: "less",
-  html: "html",
-  handlebars: "html",
-  markdown: "markdown",
-  yaml: "yaml",
-};
+const FORMATTED = [
+  "typescript",
+  "javascript",
+  "json",
+  "jsonc",
+  "css",
+  "scss",
+  "less",
+  "html",
+  "handlebars",
+  "markdown",
+  "yaml",
+];
 
-export const canFormat = (language: string) => language in FORMATTER_PARSERS;
+export const canFormat = (language: string) => FORMATTED.includes(language);
 
 /** What comes with a language, where nothing here formats it. */
 const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
@@ -92,20 +91,6 @@ async function tidiedText(model: editor.ITextModel): Promise<string> {
   return endsLastLine && /[^\n]$/.test(tidied) ? tidied + model.getEOL() : tidied;
 }
 
-/** Files that have rules of their own within their language. */
-const PARSERS_BY_NAME: [RegExp, string][] = [
-  // Package managers write these anew, each list entry on a line of its own.
-  [/(?:^|\/)(?:package|package-lock|composer)\.json$/, "json-stringify"],
-  [/\.vue$/i, "vue"],
-  [/\.component\.html$/i, "angular"],
-];
-
-function parserOf(model: editor.ITextModel): string | undefined {
-  const { path } = placeOfFile(fileOfUri(model.uri));
-  const special = PARSERS_BY_NAME.find(([name]) => name.test(path));
-  return special?.[1] ?? FORMATTER_PARSERS[model.getLanguageId()];
-}
-
 /** As the project wants it. Rejects where a text must stay as it is; one that isn't whole yet does so without a word. */
 async function formattedText(
   model: editor.ITextModel,
@@ -119,7 +104,7 @@ async function formattedText(
   // Somebody else's rules, which this one doesn't know, are better left alone than broken.
   const endOfLine = model.getEOL() === "\n" ? "lf" : "crlf";
   const style = await projectStyle(place, { ...formatterOptions(indentation), endOfLine });
-  return formatInWorker({ code, options: { parser: parserOf(model), ...style } }).catch(() => code);
+  return formatInWorker({ code, options: { filepath: place.path, ...style } }).catch(() => code);
 }
 
 const ALIKE_MS = 3000;
@@ -139,10 +124,9 @@ export async function areFormattedAlike(
   text: string,
   other: string,
 ): Promise<boolean> {
-  const parser = parserOf(model);
-  if (!parser) return false;
+  const { path: filepath } = placeOfFile(fileOfUri(model.uri));
   const format = (code: string) =>
-    formatInWorker({ code, options: { ...COMPARED, parser } }).catch(() => code);
+    formatInWorker({ code, options: { ...COMPARED, filepath } }).catch(() => code);
   const isAlike = Promise.all([text, other].map(format)).then(([one, two]) => one === two);
   // Texts wait for the answer before they are saved.
   return answerWithin(ALIKE_MS, isAlike, false);
@@ -151,7 +135,7 @@ export async function areFormattedAlike(
 export function registerDocumentFormatter(editor: CodeEditor): void {
   const { languages, editor: widgets } = editor;
   leaveFormattingToUs(editor);
-  for (const language of Object.keys(FORMATTER_PARSERS))
+  for (const language of FORMATTED)
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model, indentation) {
         const code = model.getValue();

@@ -68,8 +68,13 @@ test("the nearest settings of a project decide how its files are formatted", asy
   for (const [path, reason] of Object.entries(leftAlone))
     await expect(style(path), path).rejects.toThrow(reason);
   expect(globalThis).not.toHaveProperty("hasRun");
-  expect(await style("plain/notes.md")).toEqual({ ...fallback, tabWidth: 8, useTabs: true });
-  expect(await style("a.ts")).toEqual({ ...fallback, tabWidth: 8 });
+  expect(await style("plain/notes.md")).toEqual({
+    ...fallback,
+    parser: "markdown",
+    tabWidth: 8,
+    useTabs: true,
+  });
+  expect(await style("a.ts")).toEqual({ ...fallback, parser: "typescript", tabWidth: 8 });
 });
 
 test("a project whose linter keeps its style isn't formatted in another one", async () => {

@@ -7,6 +7,7 @@ interface Choice {
   after: string;
   /** The step with which he put his own text back. */
   refusal?: { isDone: boolean };
+  isDone: boolean;
   /** The file still holds what he took. */
   isInFile: boolean;
 }
@@ -28,12 +29,12 @@ export class CommonText {
   save(text: string): void {
     this.text = text;
     this.#ahead = null;
-    for (const choice of this.#refused) choice.isInFile = !choice.refusal?.isDone;
+    for (const choice of this.#refused) choice.isInFile = choice.isDone && !choice.refusal?.isDone;
   }
 
   /** The user takes the text of the file with the step that `take` makes: whoever takes that back has to choose again. */
   choose(text: string, take: (isInFile: () => boolean) => Step | undefined): void {
-    const choice: Choice = { before: this.text, after: text, isInFile: true };
+    const choice: Choice = { before: this.text, after: text, isDone: true, isInFile: true };
     const step = take(() => choice.isInFile);
     if (step) this.#choices.set(step, choice);
   }
@@ -60,6 +61,7 @@ export class CommonText {
     const refusal = step && this.#refusals.get(step);
     if (refusal) refusal.isDone = !isUndoing;
     const choice = step && this.#choices.get(step);
+    if (choice) choice.isDone = !isUndoing;
     if (!choice?.isInFile) return false;
     this.#ahead = null;
     if (isUndoing) {

@@ -261,27 +261,39 @@ it('takes back and brings back his own last line after "Keep Both"', async () =>
   expect(await seen()).toEqual([both, both]);
 });
 
-it.each([
-  ["Keep Mine", 3],
-  ["Take Theirs", 2],
-])('asks nothing when one has gone back past "%s" and forth again', async (answer, steps) => {
-  writeFileSync(at(answer), "a\nb\nc\n");
-  const document = await open(answer);
+it.each(
+  [
+    { answer: "Keep Mine", most: 4 },
+    { answer: "Take Theirs", most: 3 },
+    { answer: "no answer", most: 2 },
+  ].flatMap(({ answer, most }) =>
+    [most, most - 1].flatMap((steps) => [true, false].map((saves) => ({ answer, steps, saves }))),
+  ),
+)("ends where one was, $steps steps back past $answer and forth again, saving: $saves", async (row) => {
+  const { answer, steps, saves } = row;
+  const name = Object.values(row).join(" ");
+  writeFileSync(at(name), "a\nb one\nc\n");
+  const document = await open(name);
   const { model } = document;
-  type(document, " two", 2, 2);
-  writeFileSync(at(answer), "a\nB\nc\n");
+  type(document, " my", 2, 6);
+  type(document, " words", 2, 9);
+  writeFileSync(at(name), "a\nb two\nc\n");
   await document.save();
   expect(document.state.onDisk).toBe("changed");
   if (answer === "Keep Mine") await document.save({ overwrite: true });
-  else await document.reload();
-  const end = document.text;
-  for (const direction of ["undo", "redo"] as const)
+  else if (answer === "Take Theirs") await document.reload();
+  const seen = () => [document.text, read(name), document.state.onDisk];
+  const end = seen();
+  for (const direction of ["undo", "redo"] as const) {
     for (let step = 0; step < steps; step++) {
       await model[direction]();
-      await document.save();
+      if (saves) await document.save();
       await document.checkDisk();
     }
-  expect([document.text, read(answer), document.state.onDisk]).toEqual([end, end, "as-known"]);
+    await document.save();
+    await document.checkDisk();
+  }
+  expect(seen()).toEqual(end);
 });
 
 it("goes back from his own text to theirs, and to the question", async () => {

@@ -18,7 +18,7 @@ import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.
 import { areFormattedAlike } from "../codeEditor/formatter.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { lastStep } from "../codeEditor/undoHistory.ts";
+import { lastStep, type Step } from "../codeEditor/undoHistory.ts";
 import { showToast } from "../notices/notices.ts";
 import { CommonText } from "./commonText.ts";
 import { keepPlaces } from "./keepPlaces.ts";
@@ -87,6 +87,8 @@ export class TextDocument {
   #isDisposed = false;
   /** The file holds what a formatter has made of a piece in which the user is typing. */
   #isUnfinished = false;
+  /** The text to which the user has gone back, so that he had nothing to decide any more, and the step that leads on from there. */
+  #givenWay: { step: Step; own: string; common: string } | undefined;
   /** With the newest last. */
   #saves: { text: string; at: number }[] = [];
   readonly #holds = new Set<Promise<void>>();
@@ -126,8 +128,10 @@ export class TextDocument {
     this.#lineEnds = new LineEnds(model, this.#common.text);
     this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(disk);
-    this.history = new TextHistory(model, () =>
-      showToast("Others have changed the same words since, so this step is left out."),
+    this.history = new TextHistory(
+      model,
+      () => showToast("Others have changed the same words since, so this step is left out."),
+      (step) => this.#goBeforeTheirs(step),
     );
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       const hasGone = isUndoing || isRedoing;
@@ -198,7 +202,13 @@ export class TextDocument {
     if (this.#goOnBeside(disk, from)) this.#saveSoon();
     else if (disk === null || this.state.dirty)
       this.#update({ onDisk: disk === null ? "deleted" : "changed" });
-    else if (!this.isHeld) this.#take(disk, { isFormatted: from !== undefined });
+    else if (!this.isHeld) {
+      const step = lastStep(this.model, "redo");
+      const hadToChoose = this.state.onDisk === "changed" || this.history.isBeforeChoice;
+      if (step && hadToChoose && this.#givenWay?.step !== step)
+        this.#givenWay = { step, own: this.text, common: this.#common.text };
+      this.#take(disk, { isFormatted: from !== undefined });
+    }
   }
 
   /** For a question about the text as it stands: takes over no other one until the answered function is called. */
@@ -442,6 +452,17 @@ export class TextDocument {
     if (disk === null || from === undefined || this.isHeld || !(isOld || this.state.dirty)) return false;
     this.#takeBeside(disk, this.text);
     return true;
+  }
+
+  /** Whoever goes back to what the file held before others wrote, and forth again, meets their words where he did before. */
+  #goBeforeTheirs(step: Step): void {
+    const before = this.#givenWay;
+    if (before?.step !== step) return;
+    this.#givenWay = undefined;
+    this.#write(before.own, (next) => this.history.write(next));
+    this.#common.text = before.common;
+    this.#savedVersion = NONE;
+    void this.checkDisk();
   }
 
   /** What was saved a moment ago, if a formatter has made this of it. It may have been overtaken by the next save. */

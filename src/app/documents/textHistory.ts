@@ -47,6 +47,7 @@ function caretAt(text: string, offset: number): ISelection[] {
 export class TextHistory {
   readonly #model: editor.ITextModel;
   readonly #onChanged: () => void;
+  readonly #onForth: (step: Step) => void;
   /** The texts for which steps were made, where others have written since: by the way that the step goes from there. */
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
   /** With which the user has put another text in place of his. */
@@ -59,10 +60,11 @@ export class TextHistory {
   /** Those of them that are the next ones again when others bring back their words, until he types on. */
   #leftOut = new Set<Step>();
 
-  /** `onChanged`: a step couldn't be gone, as others have changed its words. */
-  constructor(model: editor.ITextModel, onChanged: () => void) {
+  /** `onChanged`: a step couldn't be gone, as others have changed its words. `onForth`: one is about to be done again. */
+  constructor(model: editor.ITextModel, onChanged: () => void, onForth: (step: Step) => void = () => {}) {
     this.#model = model;
     this.#onChanged = onChanged;
+    this.#onForth = onForth;
     // Whatever takes a step back comes here: keys, menus, and changes that concern several files.
     for (const way of ["undo", "redo"] as const) {
       const go = model[way].bind(model);
@@ -107,6 +109,11 @@ export class TextHistory {
     const step = model.getVersionId() === version ? undefined : lastStep(model, "undo");
     if (step) this.#chosen.set(step, isWhole);
     return step;
+  }
+
+  /** Whether the user has gone back to before he put another text in place of his. */
+  get isBeforeChoice(): boolean {
+    return stepsOf(this.#model, "redo").some((step) => this.#chosen.has(step));
   }
 
   /** So that the step is the next one that way. Answers false where it can't be gone, as others have changed its words. */
@@ -200,6 +207,7 @@ export class TextHistory {
   #go<T>(way: Way, go: () => T): T {
     const step = lastStep(this.#model, way);
     if (!step) return go();
+    if (way === "redo") this.#onForth(step);
     // Some steps only move the cursor.
     const isEmpty = readStep(step)?.changes.length === 0;
     const idle = this.#idle.get(step);
@@ -247,7 +255,7 @@ export class TextHistory {
     if (isWhole && way === "redo") return [];
     if (isWhole?.()) return editsBetween(now, applyTo(text, edits));
     // What he will give up for theirs needs no other place before that.
-    const isGivenUp = way === "redo" && stepsOf(this.#model, way).some((later) => this.#chosen.has(later));
+    const isGivenUp = way === "redo" && this.isBeforeChoice;
     const isPartial = this.#formats.has(step);
     const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp, isPartial });
     if (way === "redo" || isPartial) return fitted;

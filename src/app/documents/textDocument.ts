@@ -87,7 +87,7 @@ export class TextDocument {
   #isDisposed = false;
   /** The file holds what a formatter has made of a piece in which the user is typing. */
   #isUnfinished = false;
-  /** The text to which the user has gone back, so that he had nothing to decide any more, and the step that leads on from there. */
+  /** The text to which the user had gone back when others' words came into it, and the step that leads on from there. */
   #givenWay: { step: Step; own: string; common: string } | undefined;
   /** With the newest last. */
   #saves: { text: string; at: number }[] = [];
@@ -203,10 +203,7 @@ export class TextDocument {
     else if (disk === null || this.state.dirty)
       this.#update({ onDisk: disk === null ? "deleted" : "changed" });
     else if (!this.isHeld) {
-      const step = lastStep(this.model, "redo");
-      const hadToChoose = this.state.onDisk === "changed" || this.history.isBeforeChoice;
-      if (step && hadToChoose && this.#givenWay?.step !== step)
-        this.#givenWay = { step, own: this.text, common: this.#common.text };
+      this.#giveWay();
       this.#take(disk, { isFormatted: from !== undefined });
     }
   }
@@ -454,7 +451,14 @@ export class TextDocument {
     return true;
   }
 
-  /** Whoever goes back to what the file held before others wrote, and forth again, meets their words where he did before. */
+  /** Whoever goes back to before his words met those of others, and forth again, meets them where he did before. */
+  #giveWay(): void {
+    const step = lastStep(this.model, "redo");
+    const hadToChoose = this.state.onDisk === "changed" || this.history.isBeforeChoice;
+    if (step && hadToChoose && this.#givenWay?.step !== step)
+      this.#givenWay = { step, own: this.text, common: this.#common.text };
+  }
+
   #goBeforeTheirs(step: Step): void {
     const before = this.#givenWay;
     if (before?.step !== step) return;
@@ -483,8 +487,10 @@ export class TextDocument {
     const theirs = this.#common.theirsIn(disk);
     if (theirs === disk && !this.state.dirty) return false;
     const text = joinApart(this.#common.text, theirs, this.text);
-    if (text !== null) this.#takeBeside(disk, text);
-    return text !== null;
+    if (text === null) return false;
+    this.#giveWay();
+    this.#takeBeside(disk, text);
+    return true;
   }
 
   /** `text` joins what is on disk with what the user has typed since it was last read. */

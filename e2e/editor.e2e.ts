@@ -190,6 +190,26 @@ it("types on in a fresh line after saving, and at a second caret", async () => {
   await rm(file);
 });
 
+it("begins a new line right after a search, however busy the computer is", async () => {
+  await openNew("seen.txt", "one two\none\n");
+  await keys("Control", "f");
+  await app.page.waitForSelector(".find-widget.visible textarea:focus");
+  await type("one");
+  await keys("Enter");
+  await app.page.waitForSelector(".find-widget ::-p-text(2 of 2)");
+  // The page gets to nothing else between the two keys.
+  const isTaken = await app.page.evaluate(() => {
+    const press = (key: string, keyCode: number) => {
+      const event = new KeyboardEvent("keydown", { key, keyCode, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(event);
+      return event.defaultPrevented;
+    };
+    press("Escape", 27);
+    return press("Enter", 13);
+  });
+  expect(isTaken).toBe(false);
+});
+
 it("ends a line after a word that is whole already", async () => {
   const page = await openNew("page.html", "");
   await type("<input req");

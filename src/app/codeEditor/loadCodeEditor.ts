@@ -9,6 +9,7 @@ import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { closePairs } from "./closePairs.ts";
 import { commentTags } from "./commentTags.ts";
 import { endOnce } from "./endOnce.ts";
+import { enterInText } from "./enterInText.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
 import { keepTypedWords } from "./keepTypedWords.ts";
@@ -36,6 +37,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   // Before those that ask what is in the lines.
   knowTypedLines(editor);
   endOnce(editor);
+  enterInText(editor);
   closePairs(editor);
   keepTypedWords(editor);
   indentTyped(editor);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { joinApart, joinTexts } from "./joinTexts.ts";
+import { joinApart, joinOver, joinTexts } from "./joinTexts.ts";
 
 test.each([
   ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
@@ -50,4 +50,10 @@ test.each([
   ["in one of two blank lines", "a\n\n\nb\n", "a\n\n\nB\n", "a\nc\n\nb\n", "a\nc\n\nB\n"],
 ])("unasked: %s", (_, before, theirs, own, joined) => {
   expect(joinApart(before, theirs, own)).toBe(joined);
+});
+
+test("his own text where both have changed it, and theirs elsewhere", () => {
+  const before = "a\nb\nc\nd\ne\n";
+  expect(joinOver(before, "A\nB\nc\nd\nE\n", "a\nown\nc\nd\ne\n")).toBe("a\nown\nc\nd\nE\n");
+  expect(joinOver(before, "a\nc\ntheirs\nd\ne\n", "a\nb\nc\nown\ne\n")).toBe("a\nc\nown\ne\n");
 });

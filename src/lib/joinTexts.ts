@@ -7,16 +7,14 @@ const touches = (one: Hunk, other: Hunk) => one.start <= other.end && other.star
 
 type Texts = readonly [before: string[], theirs: string[], own: string[]];
 
-function join(
-  [lines, theirs, own]: Texts,
-  compare: typeof hunksBetween,
-  meets: (one: Hunk, other: Hunk) => boolean,
-): string | null {
+function changesIn([lines, theirs, own]: Texts, compare: typeof hunksBetween): [theirs: Hunk[], own: Hunk[]] {
   const theirHunks = compare(lines, theirs);
-  const ownHunks = compare(lines, own).filter((hunk) => !theirHunks.some((their) => isSame(their, hunk)));
-  if (ownHunks.some((hunk) => theirHunks.some((their) => meets(their, hunk)))) return null;
-  // Theirs come first where both have added something: sorting keeps their order.
-  const hunks = [...theirHunks, ...ownHunks].sort((one, other) => one.start - other.start);
+  return [theirHunks, compare(lines, own).filter((hunk) => !theirHunks.some((their) => isSame(their, hunk)))];
+}
+
+/** Theirs come first where both have added something: sorting keeps their order. */
+function apply(lines: readonly string[], theirs: readonly Hunk[], own: readonly Hunk[]): string {
+  const hunks = [...theirs, ...own].sort((one, other) => one.start - other.start);
   const joined: string[] = [];
   let at = 0;
   for (const { start, end, lines: news } of hunks) {
@@ -26,6 +24,22 @@ function join(
   return [...joined, ...lines.slice(at)].join("\n");
 }
 
+function join(
+  texts: Texts,
+  compare: typeof hunksBetween,
+  meets: (one: Hunk, other: Hunk) => boolean,
+): string | null {
+  const [theirs, own] = changesIn(texts, compare);
+  const haveMet = own.some((hunk) => theirs.some((their) => meets(their, hunk)));
+  return haveMet ? null : apply(texts[0], theirs, own);
+}
+
+const linesOf = (before: string, theirs: string, own: string): Texts => [
+  before.split("\n"),
+  theirs.split("\n"),
+  own.split("\n"),
+];
+
 /**
  * What two people have made of one text, together. What both have added in one place, as at the end of a list, stands one
  * after the other. null: they have changed the same lines, or lines side by side.
@@ -33,10 +47,18 @@ function join(
 export function joinTexts(before: string, theirs: string, own: string): string | null {
   const bothAdd = (one: Hunk, other: Hunk) => isAddition(one) && isAddition(other);
   return join(
-    [before.split("\n"), theirs.split("\n"), own.split("\n")],
+    linesOf(before, theirs, own),
     hunksBetween,
     (one, other) => touches(one, other) && !bothAdd(one, other),
   );
+}
+
+/** His own where they have changed the same lines, or lines side by side; elsewhere what each has changed. */
+export function joinOver(before: string, theirs: string, own: string): string {
+  const texts = linesOf(before, theirs, own);
+  const [theirHunks, ownHunks] = changesIn(texts, hunksBetween);
+  const apart = theirHunks.filter((their) => !ownHunks.some((hunk) => touches(their, hunk)));
+  return apply(texts[0], apart, ownHunks);
 }
 
 /** A file that is still being written does. */
@@ -49,7 +71,7 @@ export function lacksEnd(before: string, theirs: string): boolean {
 
 /** The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place. */
 export function joinApart(before: string, theirs: string, own: string): string | null {
-  const texts: Texts = [before.split("\n"), theirs.split("\n"), own.split("\n")];
+  const texts = linesOf(before, theirs, own);
   const joined = join(texts, hunksBetween, touches);
   // Among alike lines, a change may belong to several places.
   return joined === join(texts, hunksFromBelow, touches) ? joined : null;

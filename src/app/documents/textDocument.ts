@@ -1,6 +1,6 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
-import { joinApart, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
+import { joinApart, joinOver, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
@@ -508,8 +508,8 @@ export class TextDocument {
     const { path, root } = this.place;
     const theirs = await readFileIfExists(path, root).catch(() => null);
     if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
-    const own = this.text;
-    if (withLineFeeds(theirs) === withLineFeeds(own)) return false;
+    if (withLineFeeds(theirs) === withLineFeeds(this.text)) return false;
+    const own = joinOver(this.#common.text, theirs, this.text);
     this.#take(theirs, { isChosen: true });
     const taken = lastStep(this.model, "undo");
     const putBack = this.history.choose(() => this.#setText(own));

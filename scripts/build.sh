@@ -3,6 +3,8 @@
 # loses files. With "--if-changed" only what is older than its sources.
 set -euo pipefail
 cd "$(dirname "$0")/.."
+# The bundler looks for Node.js there.
+PATH="$PWD/node_modules/.bin:$PATH"
 
 [ "${1:-}" = "--if-changed" ] && always="" || always=1
 # $1: as old as the beginning of its build, the rest: what it is made of.

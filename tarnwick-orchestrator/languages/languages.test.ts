@@ -1235,17 +1235,17 @@ test("servers are found in the project and on the PATH of the user's login shell
   vi.stubEnv("HOME", folders.root);
   const ofLogin = `env >'${file("seen")}'; export JAVA_HOME=/opt/java LANG=C BANK_TOKEN=x; echo Welcome`;
   writeFileSync(file(".bash_profile"), ofLogin);
-  writeFileSync(file(".bashrc"), `case $- in *i*) PATH=$PATH:${tools} ;; esac; echo Welcome`);
+  writeFileSync(file(".bashrc"), `case $- in *i*) PATH=${tools}:$PATH ;; esac; echo Welcome`);
   const env: Record<string, string> & { PATH: string } = {
-    PATH: "/usr/bin",
+    PATH: "/usr/bin:/opt/own",
     SHELL: "/bin/bash",
     LANG: "de_DE.UTF-8",
   };
   await takeLoginEnvironment(env);
   vi.unstubAllEnvs();
   expect(readFileSync(file("seen"), "utf8")).not.toContain("of the account");
-  expect(env.PATH.split(":").slice(0, 1)).toEqual(["/usr/bin"]);
-  expect(env.PATH.split(":")).toContain(tools);
+  expect(env.PATH.split(":").slice(0, 1)).toEqual([tools]);
+  expect(env.PATH.split(":")).toEqual(expect.arrayContaining(["/usr/bin", "/opt/own"]));
   expect([env.JAVA_HOME, env.LANG, env.BANK_TOKEN]).toEqual(["/opt/java", "de_DE.UTF-8", undefined]);
   const own = program(".venv/bin/pyright-langserver", "");
   const found = findServerCommand("python", folders.root, true, made());

@@ -45,13 +45,13 @@ function askShell(shell: string): Promise<Environment> {
 /** What the shell says of itself, and where libraries are found: this process may need others. */
 const LEFT_OUT = /^(PWD|OLDPWD|SHLVL|_|TERM|LD_LIBRARY_PATH|DYLD_\w+)$/;
 
-/** Adds what the shell knows to what this process was started with; places of programs come behind its own. */
+/** Adds what the shell knows to what this process was started with. Programs are found as in the user's terminal. */
 export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   if (process.platform === "win32" || !env.SHELL) return;
   ofShell = await askShell(env.SHELL);
+  const ofUser = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
   const own = placesIn(env.PATH).filter(Boolean);
-  const more = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
-  env.PATH = [...new Set([...own, ...more])].join(path.delimiter);
+  env.PATH = [...new Set([...ofUser, ...own])].join(path.delimiter);
   for (const [name, value] of Object.entries(withoutSecrets(ofShell)))
     if (!LEFT_OUT.test(name)) env[name] ??= value;
 }

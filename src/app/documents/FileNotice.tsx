@@ -12,7 +12,7 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
   const save = () => void document.save();
   if (state.onDisk === "changed")
     return notice("Somebody else has changed this file. Yours isn’t saved.", {
-      "Keep Both": join,
+      ...(state.canJoin && { "Keep Both": join }),
       "Keep Mine": overwrite,
       "Take Theirs": reload,
     });

@@ -725,7 +725,7 @@ it("joins the user's changes with those of others, and refuses where they meet",
   type(document, "mine\n", 6);
   writeFileSync(at("joined.txt"), lines("mine 1", "2", "3", "4", "theirs", "theirs"));
   await document.save();
-  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed", canJoin: true });
   await document.join();
   expect(read("joined.txt")).toBe(lines("mine 1", "2", "3", "4", "theirs", "theirs", "mine"));
   writeFileSync(at("joined.txt"), lines("mine 1", "2", "3", "4", "theirs"));
@@ -738,7 +738,7 @@ it("joins the user's changes with those of others, and refuses where they meet",
   await expect(document.join()).rejects.toThrow("the same lines");
   expect(read("joined.txt")).toBe(theirs);
   expect(document.text).toBe(lines("again mine 1", "2", "3", "4", "theirs"));
-  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
+  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed", canJoin: false });
 });
 
 it.each([

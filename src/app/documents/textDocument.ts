@@ -39,6 +39,8 @@ export interface DocumentState {
   error: string | null;
   /** What happened to the file while the user had changes of their own. */
   onDisk: "as-known" | "changed" | "deleted";
+  /** Both changes can stand in the file. */
+  canJoin: boolean;
   /** The unsaved text would not outlive the window. */
   isTooLarge: boolean;
 }
@@ -48,6 +50,7 @@ export const AS_SAVED: DocumentState = {
   saving: false,
   error: null,
   onDisk: "as-known",
+  canJoin: false,
   isTooLarge: false,
 };
 
@@ -200,8 +203,7 @@ export class TextDocument {
     const from = await this.#formattedFrom(disk);
     if (this.#isDisposed) return;
     if (this.#goOnBeside(disk, from)) this.#saveSoon();
-    else if (disk === null || this.state.dirty)
-      this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+    else if (disk === null || this.state.dirty) this.#update(this.#differenceTo(disk));
     else if (!this.isHeld) {
       this.#giveWay();
       this.#take(disk, { isFormatted: from !== undefined });
@@ -320,6 +322,11 @@ export class TextDocument {
     this.#listeners.notify();
   }
 
+  #differenceTo(disk: string | null): Pick<DocumentState, "onDisk" | "canJoin"> {
+    if (disk === null) return { onDisk: "deleted", canJoin: false };
+    return { onDisk: "changed", canJoin: joinTexts(this.#common.text, disk, this.text) !== null };
+  }
+
   #restoreUnsaved(disk: string | null): void {
     const unsaved = findUnsavedText(this.place);
     if (unsaved?.text === disk) forgetUnsavedText(this.place);
@@ -330,8 +337,7 @@ export class TextDocument {
     const isKnown = disk !== null && [unsaved.saved, unsaved.written].includes(disk);
     this.#common.text = isKnown ? disk : unsaved.saved;
     this.#savedVersion = NONE;
-    const onDisk = disk === null ? "deleted" : isKnown ? "as-known" : "changed";
-    this.state = { ...this.state, dirty: true, onDisk };
+    this.state = { ...this.state, dirty: true, ...(!isKnown && this.#differenceTo(disk)) };
   }
 
   #textChanged(hasGoneBack: boolean): void {
@@ -535,7 +541,7 @@ export class TextDocument {
       const version = this.model.getAlternativeVersionId();
       const text = formatted?.version === version ? formatted.text : this.text;
       if (!mayWrite) {
-        this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
+        this.#update({ error: null, ...this.#differenceTo(disk) });
         return;
       }
       // Whoever has gone back to what a file holds that can't be written has nothing unsaved.

@@ -48,6 +48,15 @@ const CASES: [name: string, typed: string, later: string, undone: string | null]
   ["a word behind signs", "a\n[// ]b += c;\n}\n", "a\n// d += c;\n}\n", "a\nd += c;\n}\n"],
   ["the only word behind signs", "a\n  [// ]b;\nc\n", "a\n  // d;\nc\n", "a\n  d;\nc\n"],
   ["deleted words brought back", "a\n<b\n>c\n", "a\nb\nc\n", "a\nb\nc\n"],
+  ["deleted letters brought back", "it d<oes.>\nb\n", "it does.\nb\n", "it does.\nb\n"],
+  [
+    "deleted letters and lines brought back",
+    "a d<oes.\nIt w>ell\n",
+    "a does.\nIt well\n",
+    "a does.\nIt well\n",
+  ],
+  ["an indentation brought back", "a:\n<  >b: 1\nc\n", "a:\n  b: 1\nc\n", "a:\n  b: 1\nc\n"],
+  ["deleted letters of another word", "total<0> = 1\n", "sum = 1\n", null],
   ["deleted words beside others", "a< b> c\n", "a c d\n", "a b c d\n"],
   ["another line instead of a deleted one", "a\n<b\n>c\n", "a\nx\nc\n", "a\nx\nb\nc\n"],
   [

@@ -286,8 +286,26 @@ class Fitting {
     return isBehind && !isLineEnd(after, next) && this.#places.originOf(next) === -1;
   }
 
-  /** Whether others have written the same lines there. A line may be told as beginning with its end. */
-  isThere({ offset, old, text }: TextEdit): boolean {
+  /** Whether others have done the same. */
+  isThere(edit: TextEdit): boolean {
+    return this.#isWritten(edit) || this.#isIn(edit);
+  }
+
+  /** The lines stand there as they would with the edit, and no longer as they were. */
+  #isIn(edit: TextEdit): boolean {
+    const [before, after] = [this.#before, this.#after];
+    const lines = linesAround(before, [edit.offset, edit.offset + edit.old.length]);
+    const own = before.slice(...lines);
+    const edited = applyTo(own, [{ ...edit, offset: edit.offset - lines[0] }]);
+    const [first = this.#places.placeOf(lines[0])] = this.#places.keptFrom(...lines);
+    const [start] = linesAround(after, [first, first]);
+    const end = start + edited.length;
+    const isEnd = end === after.length ? lines[1] === before.length : this.#places.originOf(end) === lines[1];
+    return edited.trim() !== "" && isEnd && after.startsWith(edited, start) && !after.startsWith(own, start);
+  }
+
+  /** The same lines of words. A line may be told as beginning with its end. */
+  #isWritten({ offset, old, text }: TextEdit): boolean {
     const own = linesOf(text);
     if (old || own.length === 0) return false;
     const places = /^\n|\n$/.test(text) ? [offset - 1, offset, offset + 1] : [offset];
@@ -305,12 +323,20 @@ class Fitting {
     const isInLine = !isAbove && !isBelow && isWord(before.slice(...line));
     const isAtEnd = this.#followsLines && isLineEnd(before, offset) && this.#isRewritten(line);
     if (isInLine && kept.length === 0 && !isAtEnd) return "changed";
-    if (this.#places.isInChangedWord(offset)) return "changed";
+    if (this.#places.isInChangedWord(offset) || this.#isPartOfChangedWord(offset, text)) return "changed";
     const place = this.#places.placeOf(offset);
     const end = after.indexOf("\n", place);
     // Whole lines stay whole, and come between others.
     if (isBelow) return { offset: end === -1 ? after.length : end, old: "", text };
     return { offset: isAbove ? after.lastIndexOf("\n", place - 1) + 1 : place, old: "", text };
+  }
+
+  #isPartOfChangedWord(offset: number, text: string): boolean {
+    const isPart = (letter: string | undefined, place: number) =>
+      isWord(letter ?? "") &&
+      isWord(this.#before[place] ?? "") &&
+      this.#places.keptFrom(place, place + 1).length === 0;
+    return isPart(text[0], offset - 1) || isPart(text.at(-1), offset);
   }
 
   /** Whether one line stands in its place, between the same ones. */

@@ -69,6 +69,16 @@ export function lacksEnd(before: string, theirs: string): boolean {
   return theirLines.length < lines.length && sameBelow <= 1;
 }
 
+/** The same where theirs are a formatter's, which say nothing: lines side by side don't meet. */
+export function joinFormatted(before: string, theirs: string, own: string): string | null {
+  const isWithin = (one: Hunk, other: Hunk) => one.start < other.end && other.start < one.end;
+  return join(
+    linesOf(before, theirs, own),
+    hunksBetween,
+    (one, other) => isWithin(one, other) || ((isAddition(one) || isAddition(other)) && touches(one, other)),
+  );
+}
+
 /** The same where nobody has asked for it: null also where only a person can tell, as with two additions in one place. */
 export function joinApart(before: string, theirs: string, own: string): string | null {
   const texts = linesOf(before, theirs, own);

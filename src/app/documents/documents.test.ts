@@ -615,6 +615,32 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
   },
 );
 
+it("shows how others have indented lines once one has left them, and keeps it when one types elsewhere", async () => {
+  const [flat, deep] = ["a:\n  - b\n  - c\nd: 1\n", "a:\n    - b\n    - c\nd: 1\n"];
+  const { editor } = await loadTestCodeEditor();
+  for (const isQuick of [false, true]) {
+    writeFileSync(at("list.yaml"), flat);
+    const document = await open("list.yaml");
+    await document.checkDisk();
+    const widget = editor.create(window.document.createElement("div"), { model: document.model });
+    type(document, "  ", 2);
+    type(document, "  ", 3);
+    widget.setPosition({ lineNumber: 3, column: 8 });
+    await document.save();
+    expect(read("list.yaml")).toBe(deep);
+    writeFileSync(at("list.yaml"), flat);
+    await document.checkDisk();
+    widget.setPosition({ lineNumber: 4, column: 5 });
+    if (isQuick) {
+      type(document, "0", 4, 5);
+      await document.save();
+      expect(read("list.yaml")).toBe(flat.replace("1", "10"));
+    }
+    await vi.waitFor(() => expect(document.text).toBe(read("list.yaml")), { timeout: 5000 });
+    widget.dispose();
+  }
+});
+
 it("saves a text formatted while the editor keeps the piece in which one types, until one has left it", async () => {
   writeFileSync(at("piece.ts"), "a;\n\nb;\n");
   const document = await open("piece.ts");

@@ -1,6 +1,6 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
-import type { editor } from "monaco-editor";
-import { joinApart, joinOver, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
+import type { editor, IDisposable } from "monaco-editor";
+import { joinApart, joinFormatted, joinOver, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
@@ -69,6 +69,9 @@ const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 /** A program that watches the folder formats within that time what was saved. */
 const FORMATTER_MS = 5000;
 
+/** How long one has to be elsewhere to have left a piece. */
+const LEFT_MS = 1000;
+
 /** No text has this version. */
 const NONE = Number.NaN;
 
@@ -88,8 +91,13 @@ export class TextDocument {
   readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
-  /** The file holds what a formatter has made of a piece in which the user is typing. */
-  #isUnfinished = false;
+  /**
+   * The text as the editor showed it when the file came to hold more: what a formatter has made of a piece in which the user is
+   * typing.
+   */
+  #shown: string | undefined;
+  #leaving: IDisposable | undefined;
+  #leftTimer: ReturnType<typeof setTimeout> | undefined;
   /** The text to which the user had gone back when others' words came into it, and the step that leads on from there. */
   #givenWay: { step: Step; own: string; common: string } | undefined;
   /** With the newest last. */
@@ -193,7 +201,8 @@ export class TextDocument {
         this.#update({ onDisk: "as-known" });
         if (isBack) this.#saveSoon();
         // The rest of what a formatter has done, once the user types elsewhere.
-        if (disk !== null && this.#isUnfinished && !this.state.dirty) this.#take(disk, { isRest: true });
+        if (disk !== null && this.#shown !== undefined && !this.state.dirty)
+          this.#take(disk, { isRest: true });
       } else if (disk === this.text) this.#markSaved(disk);
       else await this.#takeOver(disk);
     });
@@ -278,7 +287,9 @@ export class TextDocument {
 
   #end(): void {
     this.#isDisposed = true;
-    for (const timer of [this.#saveTimer, this.#keepTimer, this.#halfTimer]) clearTimeout(timer);
+    for (const timer of [this.#saveTimer, this.#keepTimer, this.#halfTimer, this.#leftTimer])
+      clearTimeout(timer);
+    this.#leaving?.dispose();
     window.removeEventListener("pagehide", this.#keep);
     this.model.dispose();
   }
@@ -408,14 +419,34 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
+  get #widget(): editor.ICodeEditor | undefined {
+    const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
+    return widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
+  }
+
+  #leaveOut(shown: string | undefined): void {
+    this.#shown = shown;
+    this.#leaving?.dispose();
+    if (shown === undefined) return;
+    this.#leaving = this.#widget?.onDidChangeCursorPosition(() => {
+      clearTimeout(this.#leftTimer);
+      this.#leftTimer = setTimeout(() => void this.checkDisk(), LEFT_MS);
+    });
+  }
+
+  /** What the editor leaves out stays in the file, unless the user has gone on in that piece. */
+  #withLeftOut(): string {
+    const text = this.text;
+    return this.#shown === undefined ? text : (joinFormatted(this.#shown, this.#common.text, text) ?? text);
+  }
+
   /**
    * A formatter that runs after each save mustn't take away what the user is about to go on with. Whatever comes later was
    * meant.
    */
   #withUnfinished(text: string, isRest: boolean): string {
     const now = this.model.getValue();
-    const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
-    const widget = widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
+    const widget = this.#widget;
     if (isRest && !widget) return now;
     const carets = widget?.getSelections() ?? [];
     if (carets.length === 0 || this.#lineEnds.text !== now) return text;
@@ -426,7 +457,7 @@ export class TextDocument {
   /** What others write elsewhere leaves such a piece alone, too. */
   #withOthers(text: string): string {
     const now = this.model.getValue();
-    if (!this.#isUnfinished || this.#lineEnds.text !== now) return text;
+    if (this.#shown === undefined || this.#lineEnds.text !== now) return text;
     return joinApart(this.#common.text, text, now) ?? text;
   }
 
@@ -436,8 +467,8 @@ export class TextDocument {
     else
       this.#write(text, (next) => {
         const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : this.#withOthers(next);
-        this.#isUnfinished = shown !== next;
         this.history.write(shown);
+        this.#leaveOut(shown === next ? undefined : shown);
       });
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
@@ -539,7 +570,8 @@ export class TextDocument {
       }
       const mayWrite = isKnown || this.#goOnBeside(disk, await this.#formattedFrom(disk));
       const version = this.model.getAlternativeVersionId();
-      const text = formatted?.version === version ? formatted.text : this.text;
+      const shown = this.text;
+      const text = formatted?.version === version ? formatted.text : this.#withLeftOut();
       if (!mayWrite) {
         this.#update({ error: null, ...this.#differenceTo(disk) });
         return;
@@ -566,7 +598,7 @@ export class TextDocument {
       }
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
       if (!this.#isDisposed && this.#common.text === common) {
-        this.#isUnfinished = text === formatted?.text;
+        this.#leaveOut(text === shown ? undefined : shown);
         this.#saves = [...this.#recentSaves, { text, at: Date.now() }];
         this.#markSaved(text, version);
       }

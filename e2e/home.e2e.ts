@@ -86,7 +86,8 @@ it("a ready-made prompt begins with its words for the goal selected, and Undo ta
   };
   await undo();
   expect((await shown())?.[0]).toBe("my own words");
-  for (const _ of "my own words") await undo();
+  // All that was typed in one go.
+  await undo();
   expect((await shown())?.[0]).toBe("");
 });
 

@@ -8,3 +8,18 @@ export function undoInField(): void {
       event.preventDefault();
   });
 }
+
+/**
+ * React also writes each letter into the text that a text area began with. The browser takes that for somebody else's change,
+ * with which a run of typing ends, so that Undo would take back one letter at a time.
+ */
+export function undoRunsOfTyping(): void {
+  const { prototype } = HTMLTextAreaElement;
+  const original = Object.getOwnPropertyDescriptor(prototype, "defaultValue");
+  Object.defineProperty(prototype, "defaultValue", {
+    ...original,
+    set(this: HTMLTextAreaElement, text: string) {
+      if (this.value !== text) original?.set?.call(this, text);
+    },
+  });
+}

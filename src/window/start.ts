@@ -4,7 +4,7 @@ import { keepFocus } from "../app/lostFocus.ts";
 import { followAppearance } from "../app/theme/appearance.ts";
 import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
-import { undoInField } from "../app/undoInField.ts";
+import { undoInField, undoRunsOfTyping } from "../app/undoInField.ts";
 import { claimAccount, syncModelAuth } from "../services/account.ts";
 import { installPromptBridge } from "../services/desktopDialogs.ts";
 import { tellEndedSignIns } from "../services/endedSignIns.ts";
@@ -16,6 +16,7 @@ export function startPage(): void {
   dropLostCarets();
   keepFocus();
   undoInField();
+  undoRunsOfTyping();
   installPromptBridge();
   claimAccount();
   syncModelAuth();

@@ -1,10 +1,14 @@
 /** The one main window: creating it, bringing it to the front and sending it commands. */
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
-import { emit } from "./bridge.ts";
+import { answerWithin } from "../src/lib/wait.ts";
+import { emit, listen } from "./bridge.ts";
 import { wireCrashRecovery } from "./crashRecovery.ts";
 import type { HostWindow, Platform } from "./platform/types.ts";
 import { lockDown } from "./security.ts";
 import { createZoom, type Zoom } from "./zoom.ts";
+
+/** What isn't in its file by then is kept for the next start. */
+const SAVE_MS = 1000;
 
 export interface MainWindowOptions {
   rendererUrl: string;
@@ -27,6 +31,8 @@ export interface MainWindow {
   /** Does nothing when there is none. */
   focusWindow(): void;
   sendMenuCommand(command: MenuCommand): void;
+  /** Before it goes: files that are saved by themselves get what was typed last, unless that takes too long. */
+  saveTexts(): Promise<void>;
   zoom: Zoom;
 }
 
@@ -106,13 +112,26 @@ export function createMainWindow(platform: Platform, options: MainWindowOptions)
     else queued.push(command);
   }
 
+  const isLoaded = () => loaded && getWindow() !== null;
+
+  let saving: PromiseWithResolvers<void> | null = null;
+  listen(platform.ipc, "window:textsSaved", () => saving?.resolve());
+  async function saveTexts(): Promise<void> {
+    if (!isLoaded()) return;
+    saving ??= Promise.withResolvers();
+    emit(getWindow()?.page, "window:saveTexts");
+    await answerWithin(SAVE_MS, saving.promise, undefined);
+    saving = null;
+  }
+
   return {
     getWindow,
-    isLoaded: () => loaded && getWindow() !== null,
+    isLoaded,
     createWindow,
     focusMainWindow,
     focusWindow,
     sendMenuCommand,
+    saveTexts,
     zoom,
   };
 }

@@ -31,7 +31,7 @@ const counted = (count: number, name: string) =>
 
 export function registerWorkGuard(
   platform: Platform,
-  { getWindow, createWindow }: MainWindow,
+  { getWindow, createWindow, saveTexts }: MainWindow,
   terminals: Terminals,
   service: string,
 ): void {
@@ -73,8 +73,11 @@ export function registerWorkGuard(
     ];
   }
   const guard: CloseGuard = async (isReload) => {
-    // Whatever else runs goes on when the page is loaded anew.
-    const ended = isReload ? nameCommands(work.pageCommands) : await findEnded();
+    const [ended] = await Promise.all([
+      // Whatever else runs goes on when the page is loaded anew.
+      isReload ? nameCommands(work.pageCommands) : findEnded(),
+      saveTexts(),
+    ]);
     const isStored = isReload || (await platform.saveStorage());
     const lost = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
     if (ended.length === 0 && lost.length === 0) return null;

@@ -120,6 +120,15 @@ test("the window stays while work would be lost that the user wants to keep", as
   expect(host.messages).toHaveLength(3);
 });
 
+test("a window has its texts saved before it closes, and goes without an answer, too", async () => {
+  const { host, main } = await start();
+  await main.fire("loaded");
+  await host.invoke(main, "window:setWork", {});
+  const closing = main.closeByHand();
+  expect(main.sent).toContainEqual(["window:saveTexts"]);
+  expect(await closing).toBe(true);
+});
+
 test("a window that went without a question comes back for it while something runs", async () => {
   const { host, main } = await start();
   await host.invoke(main, "window:setWork", { agents: 1 });

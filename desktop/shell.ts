@@ -193,6 +193,8 @@ function runShell(
 
   app.on("before-quit", async () => {
     isQuitting = true;
+    // Nobody asked the window when a signal ends the application. The services save its files.
+    await main.saveTexts();
     const ending = [services.stop(), closeMail(), updater.installOnQuit()];
     stopOperator();
     await Promise.allSettled(ending);

@@ -1,5 +1,6 @@
 /** A morning in the editor layout: files, search, an edit by the model, a checkpoint, and the next start. */
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -986,6 +987,33 @@ it("starts again with the files that were open, and with what was not saved", as
   await keys("Control", "k");
   await app.page.waitForSelector(wish);
   expect(await app.page.$eval(wish, (field) => (field as HTMLInputElement).value)).toBe("dim it");
+});
+
+it.each([
+  ["the window closes", () => app.page.close({ runBeforeUnload: true })],
+  ["a signal ends the application", async () => void app.shell.kill("SIGTERM")],
+  [
+    "the user closes the file and quits",
+    async () => {
+      await keys("Control", "w");
+      await keys("Control", "q");
+    },
+  ],
+])("has saved the last key when %s at once", async (way, leave) => {
+  await app.page.evaluate(() => localStorage.removeItem("tarnwick.editor"));
+  await app.page.reload();
+  await app.page.waitForSelector(".epane, .epane-empty");
+  await goToFile("coast");
+  await inView("coast.ts");
+  await inEditor();
+  await keys("Control", "Home");
+  await type(`// Until ${way}\n`);
+  const ended = once(app.shell, "exit");
+  await leave();
+  await ended;
+  expect(await readFile(path.join(project, "src", "coast.ts"), "utf8")).toContain(`// Until ${way}\n`);
+  await app.stop();
+  app = await startTarnwick({ home, env });
 });
 
 const inView = (name: string) =>

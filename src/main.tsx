@@ -1,6 +1,7 @@
 import { type ComponentType, type ReactNode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { loadSessionsFromBridge } from "./agents/storage/sessionFiles.ts";
+import { saveBeforeLeaving } from "./app/documents/documents.ts";
 import { AppErrorBoundary } from "./app/errors/AppErrorBoundary.tsx";
 import { followShellNotices } from "./app/notices/shellNotices.ts";
 import { WindowNotices } from "./app/notices/WindowNotices.tsx";
@@ -24,6 +25,7 @@ async function openMainWindow(): Promise<void> {
   receiveMenuCommands();
   startPage();
   followShellNotices();
+  saveBeforeLeaving();
   // The fleet starts from the stored sessions; without them the window still works.
   const tell = createStartProgress(document.getElementById("root"));
   await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge(tell), bringBackTools()]);

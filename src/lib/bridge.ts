@@ -128,6 +128,9 @@ export const bridgeTable = {
     keepAddresses: send("window:keepAddresses").as<(addresses: PaneAddress[]) => void>(),
     takeAddresses: request("window:takeAddresses").as<() => PaneAddress[]>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
+    /** The page is about to go. It answers with `textsSaved` once its texts are in their files. */
+    onSaveTexts: event("window:saveTexts").as<() => void>(),
+    textsSaved: send("window:textsSaved").as<() => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),
   },

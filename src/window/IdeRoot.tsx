@@ -1,6 +1,7 @@
 import { type ComponentProps, useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
+import { saveWaitingTexts } from "../app/documents/documents.ts";
 import { showError } from "../app/notices/notices.ts";
 import { isCoveredByDialog, onCommandKey, onDialogsChange, useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
@@ -102,6 +103,7 @@ export function IdeRoot() {
     [],
   );
   useEffect(sendLeftDocs, []);
+  useEffect(saveLeftTexts, []);
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);
@@ -156,6 +158,12 @@ async function reopenLast(): Promise<void> {
 function sendLeftDocs(): void {
   if (!hasUnsentDocs()) return;
   void import("../team/documents/sync/leftDocs.ts").then((documents) => documents.sendLeftDocs());
+}
+
+/** Those on another computer have to wait until the window works there again. */
+function saveLeftTexts(): () => void {
+  saveWaitingTexts();
+  return onWorkspaceRootChanged(saveWaitingTexts);
 }
 
 /** An empty title leaves the product's name. */

@@ -149,6 +149,15 @@ it("saves what is about to go, unless the user saves by hand", async () => {
   await other.save();
 });
 
+it("saves by itself what the last window has left, also where nobody opens the file again", async () => {
+  const { keepUnsavedText } = await import("./unsavedTexts.ts");
+  writeFileSync(at("left.txt"), "start\n");
+  keepUnsavedText({ root, path: "left.txt", text: "Xstart\n", saved: "start\n" });
+  setAutoSave("afterDelay");
+  documents.saveWaitingTexts();
+  await vi.waitFor(() => expect(read("left.txt")).toBe("Xstart\n"));
+});
+
 it("saves by itself what came back unsaved", async () => {
   writeFileSync(at("auto.txt"), "start\n");
   type(await open("auto.txt"), "X");

@@ -4,6 +4,7 @@ import type { editor } from "monaco-editor";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
 import { holdsFile } from "../../lib/paths.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
@@ -68,7 +69,6 @@ export function openDocument(place: FilePlace): Promise<TextDocument> {
   documents.delete(key);
   documents.set(key, document);
   document.then(closeOldDocuments, () => documents.delete(key));
-  saveWaitingTexts();
   return document;
 }
 
@@ -77,8 +77,16 @@ async function loadedDocuments(): Promise<TextDocument[]> {
   return open.flatMap((result) => (result.status === "fulfilled" ? [result.value] : []));
 }
 
-export async function saveAllDocuments(): Promise<void> {
-  await Promise.all((await loadedDocuments()).map((document) => document.save()));
+/** What would be saved by itself in a moment. No text waits for one that is still being opened. */
+export async function saveSooner(): Promise<void> {
+  if (loadEditorSettings().autoSave === "off") return;
+  await Promise.allSettled([...documents.values()].map(async (opening) => (await opening).save()));
+}
+
+/** Whoever leaves finds in his files what he has typed last. */
+export function saveBeforeLeaving(): void {
+  const shell = getDesktopBridge()?.window;
+  shell?.onSaveTexts(() => void saveSooner().then(shell.textsSaved));
 }
 
 export const hasUnsavedTexts = async (): Promise<boolean> =>
@@ -94,11 +102,8 @@ export async function saveOpenFiles(address: string): Promise<TextDocument[]> {
   return [];
 }
 
-let hasLookedForWaiting = false;
 /** Texts that the last window left unsaved. Where files are saved by themselves, nobody need open them first. */
-function saveWaitingTexts(): void {
-  if (hasLookedForWaiting) return;
-  hasLookedForWaiting = true;
+export function saveWaitingTexts(): void {
   if (loadEditorSettings().autoSave === "off") return;
   for (const { root, path } of getUnsavedTexts())
     if (!documents.has(keyOf({ root, path }))) openDocument({ root, path }).catch(() => {});

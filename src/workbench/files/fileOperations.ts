@@ -1,6 +1,6 @@
 /** What the menu of a file tree does on disk: plain commands of the local service. */
 
-import { saveAllDocuments } from "../../app/documents/documents.ts";
+import { saveSooner } from "../../app/documents/documents.ts";
 import { tellFileMove } from "../../app/documents/fileMoves.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
@@ -9,7 +9,6 @@ import { joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import type { ExplorerClipboard } from "../../services/clipboard.ts";
 import { exec } from "../../services/orchestrator/index.ts";
-import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
 
 const quotePath = (address: string) => quoteShellArg(pathOnHost(address));
@@ -42,7 +41,7 @@ ${program} -- ${from} ${to}`;
 }
 
 async function move(from: string, to: string, root: string): Promise<void> {
-  if (loadEditorSettings().autoSave !== "off") await saveAllDocuments();
+  await saveSooner();
   await change(transferCommand("mv", from, to), root, { from, to });
 }
 

@@ -17,16 +17,25 @@ interface Process {
   group: number;
   /** Only Linux tells. */
   session?: number;
+  /** Seconds of a processor that it has used, with those of what it started and has outlived where the system counts them. */
+  worked: number;
 }
+
+/** Linux counts in hundredths of a second for programs, whatever it does itself. */
+const TICKS = 100;
 
 function readProcess(id: string): Process[] {
   try {
     const status = readFileSync(`/proc/${id}/stat`, "utf8");
     // The name before that may hold anything.
-    const [state, parent, group, session] = status.slice(status.lastIndexOf(")") + 2).split(" ");
+    const fields = status.slice(status.lastIndexOf(")") + 2).split(" ");
+    const [state, parent, group, session] = fields;
     // It has ended, and only its number is left.
     if (state === "Z") return [];
-    return [{ id: Number(id), parent: Number(parent), group: Number(group), session: Number(session) }];
+    const worked = fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0) / TICKS;
+    return [
+      { id: Number(id), parent: Number(parent), group: Number(group), session: Number(session), worked },
+    ];
   } catch {
     return [];
   }
@@ -37,13 +46,42 @@ function listProcesses(): Process[] {
     return readdirSync("/proc")
       .filter((name) => /^\d/.test(name))
       .flatMap(readProcess);
-  const { stdout } = spawnSync("ps", ["-A", "-o", "pid=", "-o", "ppid=", "-o", "pgid="], {
-    encoding: "utf8",
-  });
+  const columns = ["pid=", "ppid=", "pgid=", "time="].flatMap((column) => ["-o", column]);
+  const { stdout } = spawnSync("ps", ["-A", ...columns], { encoding: "utf8" });
   return (stdout ?? "").split("\n").flatMap((line) => {
-    const [id = 0, parent = 0, group = 0] = line.trim().split(/\s+/).map(Number);
-    return id ? [{ id, parent, group }] : [];
+    const [time = "", ...numbers] = line.trim().split(/\s+/).reverse();
+    const [group = 0, parent = 0, id = 0] = numbers.map(Number);
+    // "12:34.56", with hours and days in front.
+    const worked = time.split(/[:-]/).reduce((sum, part) => sum * 60 + Number(part), 0);
+    return id ? [{ id, parent, group, worked }] : [];
   });
+}
+
+function withStarted(first: Process[], all: Process[]): Process[] {
+  const found = new Set(first);
+  // Grows while it is gone through.
+  for (const { id } of found) for (const one of all) if (one.parent === id) found.add(one);
+  return [...found];
+}
+
+/** A program and all that it has started and that still runs. */
+export function processesOf(program: number): Process[] {
+  const all = listProcesses();
+  return withStarted(
+    all.filter(({ id }) => id === program),
+    all,
+  );
+}
+
+/** Asks none of them to end, as one that hangs can't hear it. */
+export function killWithStarted(program: number): void {
+  for (const { id } of processesOf(program)) {
+    try {
+      process.kill(id, "SIGKILL");
+    } catch {
+      // It has just ended.
+    }
+  }
 }
 
 /**
@@ -53,10 +91,8 @@ function listProcesses(): Process[] {
  */
 export function groupsOfSession(leader: number): number[] {
   const all = listProcesses();
-  const found = new Set(all.filter(({ group, session = group }) => session === leader));
-  // Grows while it is gone through.
-  for (const { id } of found) for (const one of all) if (one.parent === id) found.add(one);
-  return [...new Set([...found].map(({ group }) => group))];
+  const own = all.filter(({ group, session = group }) => session === leader);
+  return [...new Set(withStarted(own, all).map(({ group }) => group))];
 }
 
 export function signalGroup(group: number, signal: NodeJS.Signals | 0): boolean {

@@ -4,27 +4,31 @@ import { type Context, Hono } from "hono";
 import type { Definition, Hover, LocationLink } from "vscode-languageserver-protocol";
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
-import type { LanguageServer, TextPlace } from "../languages/languageServer.ts";
+import { BusyError, type LanguageServer, type TextPlace } from "../languages/languageServer.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import { lacksProjectCompiler } from "../languages/projectCompiler.ts";
 import { findMissingTool } from "../languages/serverCommands.ts";
+import { SilentError } from "../languages/silence.ts";
 import { RequestError } from "../requestError.ts";
 import { isInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 import { whileConnected } from "./whileConnected.ts";
 
-const placeBody = z.object({
+const serverBody = z.object({
   lang: z.string(),
   path: z.string().min(1),
+  root: z.string().default(""),
+  /** Programs that were installed into the project may run. */
+  trusted: z.boolean().default(false),
+});
+
+const placeBody = serverBody.extend({
   text: z.string(),
   line: z.int().min(0),
   character: z.int().min(0),
   /** Texts of other files that the user has changed and not saved. */
   unsaved: z.array(z.object({ path: z.string().min(1), content: z.string() })).default([]),
   new_name: z.string().optional(),
-  root: z.string().default(""),
-  /** Programs that were installed into the project may run. */
-  trusted: z.boolean().default(false),
 });
 
 function hoverMarkdown({ contents }: Hover): string {
@@ -60,6 +64,10 @@ function definitionPlaces(
   });
 }
 
+/** The window tells them apart: what hangs has to be started anew, what is busy answers later. */
+const statusOf = (error: unknown) =>
+  error instanceof SilentError ? 504 : error instanceof BusyError ? 503 : 502;
+
 export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots): Hono {
   const routes = new Hono();
 
@@ -71,15 +79,19 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     const { lang, root, path: target, new_name = "", trusted, unsaved, ...place } = body;
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
-    const server = servers.get(lang, folder, trusted, file);
-    if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
     const others = unsaved.map(({ path, content }) => [roots.resolvePath(root, path), content] as const);
-    try {
-      const asked = { ...place, file, unsaved: new Map(others) };
-      return context.json((await question(server, asked, folder, new_name)) as object);
-    } catch (error) {
-      throw new RequestError(502, `The language server failed: ${messageOf(error)}`);
-    }
+    const asked = { ...place, file, unsaved: new Map(others) };
+    const answer = async (mayLoseOne: boolean): Promise<T> => {
+      const server = servers.get(lang, folder, trusted, file);
+      if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
+      try {
+        return await server.answerOf(question(server, asked, folder, new_name));
+      } catch (error) {
+        if (mayLoseOne && server.isLost) return answer(false);
+        throw new RequestError(statusOf(error), `The language server failed: ${messageOf(error)}`);
+      }
+    };
+    return context.json((await answer(true)) as object);
   }
 
   routes.get("/health", (context) => {
@@ -116,6 +128,12 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   routes.post("/rename", (context) =>
     ask(context, (server, place, _, newName) => server.rename(place, newName)),
   );
+  routes.post("/replace", async (context) => {
+    const { lang, root, path: target, trusted } = await readBody(context, serverBody);
+    const server = servers.get(lang, roots.resolve(root), trusted, roots.resolvePath(root, target));
+    if (server) servers.replace(server);
+    return context.json({});
+  });
   routes.post("/imports", (context) => ask(context, (server, place) => server.missingImports(place)));
   return routes;
 }

@@ -45,6 +45,7 @@ import {
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { sameEnds } from "../../src/lib/lineHunks.ts";
+import { killWithStarted } from "../../system/processes.ts";
 import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
@@ -53,6 +54,7 @@ import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./me
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
+import { unlessSilent } from "./silence.ts";
 
 /** A place in the text of an editor, saved or not. */
 export interface TextPlace {
@@ -92,12 +94,16 @@ const FOUND_AT_START =
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
-const REPORT_PATIENCE_MS = 10_000;
+const REPORT_PATIENCE_MS = 8000;
 const REPORT_POLL_MS = 50;
 /** An environment comes and goes in several steps. */
 const SETTLED_MS = 1000;
 /** One list of the files that it goes by serves many questions. */
 const LIST_MS = 300;
+/** One that does nothing for so long hangs. */
+const SILENT_MS = 10_000;
+/** Before its first answer it may have to wait for others, as for packages from the network. */
+const SILENT_AT_START_MS = 30_000;
 /** As long as somebody waits for a new name. */
 const SEARCH_PATIENCE_MS = 10_000;
 
@@ -186,6 +192,9 @@ function movedAlong(found: readonly Diagnostic[], before: string, after: string)
   });
 }
 
+/** It works on, and will know more later. */
+export class BusyError extends Error {}
+
 /** One running language server for one folder. */
 export class LanguageServer {
   readonly #process: ChildProcess;
@@ -214,6 +223,8 @@ export class LanguageServer {
   readonly #unlisted = new Set<string>();
   #listing: NodeJS.Timeout | undefined;
   #settling: NodeJS.Timeout | undefined;
+  #hasAnswered = false;
+  #isStopped = false;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
@@ -302,6 +313,20 @@ export class LanguageServer {
     return this.#remembersLinks && this.#files.hasRelinked();
   }
 
+  /** It has ended by itself, or was killed. */
+  get isLost(): boolean {
+    const { exitCode, signalCode } = this.#process;
+    return !this.#isStopped && (exitCode !== null || signalCode !== null);
+  }
+
+  /** The answer to a question that one of the methods below asks; rejects with a SilentError when the server hangs. */
+  async answerOf<T>(question: Promise<T>): Promise<T> {
+    const patience = this.#hasAnswered ? SILENT_MS : SILENT_AT_START_MS;
+    const answer = await unlessSilent(this.#process.pid ?? 0, question, patience);
+    this.#hasAnswered = true;
+    return answer;
+  }
+
   async hover(place: TextPlace): Promise<Hover | null> {
     return this.#connection.sendRequest(HoverRequest.type, await this.#open(place));
   }
@@ -366,7 +391,7 @@ export class LanguageServer {
     const found = await this.#ask(place);
     const uri = pathToFileURL(place.file).href;
     if (this.#tellsByItself && this.#reports.has(uri) && !this.#isReported(uri))
-      throw new Error("It is still busy with an earlier text.");
+      throw new BusyError("It is still busy with an earlier text.");
     return [
       ...troublesOf(this.#status),
       ...troublesAround(place.file, this.#projectFiles, this.#reports),
@@ -408,12 +433,21 @@ export class LanguageServer {
   }
 
   async #reported(uri: string): Promise<readonly Diagnostic[]> {
+    // One that hangs tells nothing new either. An answer shows that it has heard of all changes.
+    const start = { textDocument: { uri }, position: { line: 0, character: 0 } };
+    await this.#connection.sendRequest(HoverRequest.type, start);
     const deadline = Date.now() + REPORT_PATIENCE_MS;
     while (!this.#isReported(uri) && Date.now() < deadline) await delay(REPORT_POLL_MS);
     return this.#reports.get(uri)?.diagnostics ?? [];
   }
 
+  /** For one that hangs, and wouldn't end when it is asked to. */
+  kill(): void {
+    killWithStarted(this.#process.pid ?? 0);
+  }
+
   async stop(): Promise<void> {
+    this.#isStopped = true;
     for (const { closing } of this.#texts.values()) clearTimeout(closing);
     clearTimeout(this.#listing);
     clearTimeout(this.#settling);

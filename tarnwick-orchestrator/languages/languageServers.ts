@@ -149,6 +149,16 @@ export class LanguageServers {
     return server;
   }
 
+  /** Ends one that hangs. Whoever waits for it, or asks again, gets another one. */
+  replace(server: LanguageServer): void {
+    for (const [key, running] of this.#running) {
+      if (running.server !== server) continue;
+      this.#forget(key);
+      server.kill();
+      this.#news.notify(running.root);
+    }
+  }
+
   stopAll = (): Promise<void> => this.#stop(() => true);
 
   /** Those that run what lies in the repository, which may have become a stranger's: they follow it by themselves. */

@@ -1,4 +1,4 @@
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import {
   cpSync,
   existsSync,
@@ -26,6 +26,7 @@ import { LanguageServers } from "./languageServers.ts";
 import { lacksProjectCompiler } from "./projectCompiler.ts";
 import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
+import { SilentError, unlessSilent } from "./silence.ts";
 
 let folders: TestFolders;
 let client: TestClient;
@@ -938,6 +939,46 @@ test("a name that a script hands on by exports is renamed in its users, or the u
   expect(await rename("use.js", 2, 11)).toBeNull();
   expect(await rename("use.js", 2, 37)).toBeNull();
 });
+
+test("a server that hangs is told from one that works, and another one answers in its place", async () => {
+  const project = path.join(folders.root, "hanging");
+  mkdirSync(project);
+  writeFileSync(path.join(project, "lamp.ts"), "");
+  const text = "export const lamp: string = 1;\n";
+  const place = { lang: "typescript", root: project, path: "lamp.ts", text, line: 0, character: 13 };
+  const look = () => client.json("/v1/lsp/diagnostics", place);
+  const isWrong = [{ message: expect.stringContaining("not assignable") }];
+  const signal = (name: string) => {
+    const servers = spawnSync("pgrep", ["-P", `${process.pid}`, "-f", "--", "--lsp"], { encoding: "utf8" });
+    for (const id of servers.stdout.trim().split("\n")) {
+      if (realpathSync(`/proc/${id}/cwd`) === realpathSync(project)) process.kill(Number(id), name);
+    }
+  };
+  expect(await look()).toMatchObject(isWrong);
+  signal("SIGKILL");
+  expect(await look()).toMatchObject(isWrong);
+
+  signal("SIGSTOP");
+  const renaming = client.send("/v1/lsp/rename", { ...place, new_name: "bulb" });
+  await expect(look()).rejects.toThrow("504");
+  expect((await renaming).status).toBe(504);
+  const waiting = look();
+  await client.json("/v1/lsp/replace", place);
+  expect(await waiting).toMatchObject(isWrong);
+}, 30_000);
+
+test("a program may take any time as long as it works", async () => {
+  const programs = ["for (;;);", "setInterval(() => {}, 1000)"].map((code) =>
+    spawn(process.execPath, ["-e", code], { stdio: "ignore" }),
+  );
+  onTestFinished(() => {
+    for (const program of programs) program.kill("SIGKILL");
+  });
+  const outcomes = programs.map(({ pid = 0 }) =>
+    unlessSilent(pid, delay(9000, "answer"), 4000).catch((error: unknown) => error),
+  );
+  expect(await Promise.all(outcomes)).toEqual(["answer", expect.any(SilentError)]);
+}, 30_000);
 
 test("the project's compiler knows its own libraries after they were installed anew", async () => {
   const project = projectWithCompiler("reinstalled");

@@ -121,8 +121,27 @@ export async function findLanguageGap(
   }
 }
 
-/** null when there is no server, or it has no answer. */
-async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
+/** The server is there, but has no answer yet. */
+export class WaitingError extends Error {
+  /** It does nothing at all, and has to be started anew. */
+  readonly hangs: boolean;
+
+  constructor(hangs: boolean) {
+    super(hangs ? "The language server hangs." : "The language server is busy.");
+    this.hangs = hangs;
+  }
+}
+
+/** As the service tells them. */
+const [BUSY, HANGS] = [503, 504];
+
+/** null when there is no server, or it has no answer. Rejects with a WaitingError when it may have one later. */
+async function askPatiently<T>(
+  operation: string,
+  place: LspPlace,
+  more = {},
+  signal?: AbortSignal,
+): Promise<T | null> {
   const { language, unsaved = [], ...rest } = place;
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
@@ -136,15 +155,20 @@ async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T 
     const trusted = await mayStartOwnPrograms(place.root);
     if (!(await serverHealth(lang, service, place.path, trusted)).available) return null;
     const body = { lang, ...rest, root, trusted, unsaved: others, ...more };
-    const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
+    const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, signal, base);
     if (reply.ok) return (await reply.json()) as T | null;
+    if (reply.status === BUSY || reply.status === HANGS) throw new WaitingError(reply.status === HANGS);
     // The service knows by now when a server is there that can't serve.
     health.clear();
     return null;
-  } catch {
+  } catch (error) {
+    if (error instanceof WaitingError) throw error;
     return null;
   }
 }
+
+const ask = <T>(operation: string, place: LspPlace): Promise<T | null> =>
+  askPatiently<T>(operation, place).catch(() => null);
 
 /** Markdown. */
 export const lspHover = async (place: LspPlace): Promise<string | null> =>
@@ -153,8 +177,12 @@ export const lspHover = async (place: LspPlace): Promise<string | null> =>
 export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
   (await ask<LspLocation[]>("definition", place)) ?? [];
 
-/** null when no server looks at the text. */
-export const lspDiagnostics = (place: LspPlace): Promise<Diagnostic[] | null> => ask("diagnostics", place);
+/** null when no server looks at the text. Rejects with a WaitingError while one does and hasn't found out. */
+export const lspDiagnostics = (place: LspPlace, signal?: AbortSignal): Promise<Diagnostic[] | null> =>
+  askPatiently("diagnostics", place, {}, signal);
+
+/** Ends the server that looks at the text, and has another one take its place. */
+export const replaceServer = async (place: LspPlace): Promise<void> => void (await ask("replace", place));
 
 /** Hears when something else may be wrong in a folder's texts, though nobody has changed them. Answers how to stop. */
 export const onLspNews = (root: string, listener: () => void): (() => void) =>
@@ -194,8 +222,8 @@ export function readRenaming(answer: RenameAnswer): Renaming {
   return { files, isPartial, namesFile: files.length < documentChanges.length, isReserved };
 }
 
-/** null when the name can't be changed. */
+/** null when the name can't be changed. Rejects with a WaitingError when nobody can tell now. */
 export async function lspRename(place: LspPlace, newName: string): Promise<Renaming | null> {
-  const answer = await ask<RenameAnswer>("rename", place, { new_name: newName });
+  const answer = await askPatiently<RenameAnswer>("rename", place, { new_name: newName });
   return answer && readRenaming(answer);
 }

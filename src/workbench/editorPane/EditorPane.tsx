@@ -37,7 +37,7 @@ export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps)
   const { tabs, active, reveal } = useStored(onEditorViewChange, getEditorView);
   const { breadcrumbs } = useStored(onEditorSettingsChange, loadEditorSettings);
   const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
-  const problems = useProblems(widget);
+  const problems = useProblems(widget, active);
   const [problemsOpen, setProblemsOpen] = useState(false);
   useTabKeys(shown);
   useCaretAfterMove(widget, active);
@@ -66,7 +66,7 @@ export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps)
           onOpen={({ path, root, line, column }) => openEditorTab(path, root ?? active.root, line, column)}
         />
       </div>
-      {problemsOpen && problems.length > 0 && (
+      {problemsOpen && problems && problems.length > 0 && (
         <ProblemsList
           problems={problems}
           onShow={({ startLineNumber: lineNumber, startColumn: column }) => {

@@ -13,11 +13,11 @@ const HOW_TO_INSTALL = "Install the project’s packages, so that its own TypeSc
 type Gap = Awaited<ReturnType<typeof findLanguageGap>>;
 
 export function useLanguageGap(language: string, path: string, root: string): Gap {
-  const [gap, setGap] = useState<Gap>(null);
+  const [found, setFound] = useState<{ language: string; gap: Gap } | null>(null);
   useEffect(() => {
     let isOver = false;
     const look = () =>
-      void findLanguageGap(language, { path, root }).then((found) => !isOver && setGap(found));
+      void findLanguageGap(language, { path, root }).then((gap) => !isOver && setFound({ language, gap }));
     look();
     const timer = setInterval(look, LOOK_AGAIN_MS);
     const stop = onTrustedRootsChanged(look);
@@ -27,7 +27,8 @@ export function useLanguageGap(language: string, path: string, root: string): Ga
       stop();
     };
   }, [language, path, root]);
-  return gap;
+  // For a moment after a change of tab it is still that of the other file.
+  return found?.language === language ? found.gap : null;
 }
 
 interface LanguageGapChipProps {

@@ -5,8 +5,9 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { hasSymbols } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
-import { useIsChecked } from "../language/checkedTexts.ts";
+import { useCheck } from "../language/checkedTexts.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
+import { CheckChip } from "./CheckChip.tsx";
 import { LanguageGapChip, useLanguageGap } from "./LanguageGapChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
@@ -21,43 +22,31 @@ interface StatusBarProps {
   root: string;
   /** Absent for a file that is no text. */
   widget: editor.IStandaloneCodeEditor | null;
-  problems: readonly EditorProblem[];
+  /** null until the widget shows the file. */
+  problems: readonly EditorProblem[] | null;
   problemsOpen: boolean;
   onToggleProblems(): void;
 }
 
 export function StatusBar({ path, root, widget, problems, problemsOpen, onToggleProblems }: StatusBarProps) {
   const cursor = useCursor(widget);
-  const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
-  const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
   const language = languageForPath(path);
   const gap = useLanguageGap(language, path, root);
-  const isServed = useIsChecked(widget) && !gap?.missing;
-  const isChecked = isServed || WIDGETS_LANGUAGES.includes(language);
-  const isNeverChecked = !isChecked && !SERVED_LANGUAGES.includes(language) && hasSymbols(language);
+  const check = useCheck(widget);
+  const isServed = SERVED_LANGUAGES.includes(language);
+  const isChecked = isServed ? check === "done" && !gap?.missing : WIDGETS_LANGUAGES.includes(language);
+  const isNeverChecked = !isChecked && !isServed && hasSymbols(language);
   return (
     <footer className="estatus">
       <RemoteStatusChip />
       <ActiveIssueChip />
       {widget && (
         <>
-          {(isChecked || problems.length > 0) && (
-            <button
-              type="button"
-              className="estatus-item"
-              aria-expanded={problemsOpen}
-              data-tip="Toggle Problems"
-              onClick={onToggleProblems}
-            >
-              <span className={errors > 0 ? "is-error" : ""}>
-                <Icon name="circle-alert" size={12} /> {errors}
-                <span className="spoken"> errors, </span>
-              </span>
-              <span className={warnings > 0 ? "is-warn" : ""}>
-                <Icon name="triangle-alert" size={12} /> {warnings}
-                <span className="spoken"> warnings</span>
-              </span>
-            </button>
+          {problems && (isChecked || (!isServed && problems.length > 0)) && (
+            <ProblemCount problems={problems} isOpen={problemsOpen} onToggle={onToggleProblems} />
+          )}
+          {problems && isServed && !gap?.missing && (
+            <CheckChip check={check} language={language} widget={widget} />
           )}
           {isNeverChecked && (
             <span className="estatus-item" data-tip="Errors are found only by your own build">
@@ -75,6 +64,47 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
         </>
       )}
     </footer>
+  );
+}
+
+interface ProblemCountProps {
+  problems: readonly EditorProblem[];
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+function ProblemCount({ problems, isOpen, onToggle }: ProblemCountProps) {
+  const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
+  const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
+  const numbers = (
+    <>
+      <span className={errors > 0 ? "is-error" : ""}>
+        <Icon name="circle-alert" size={12} /> {errors}
+        <span className="spoken"> errors, </span>
+      </span>
+      <span className={warnings > 0 ? "is-warn" : ""}>
+        <Icon name="triangle-alert" size={12} /> {warnings}
+        <span className="spoken"> warnings</span>
+      </span>
+    </>
+  );
+  // There is no list to open.
+  if (problems.length === 0)
+    return (
+      <span className="estatus-item" data-tip="No problems found">
+        {numbers}
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      className="estatus-item"
+      aria-expanded={isOpen}
+      data-tip="Toggle Problems"
+      onClick={onToggle}
+    >
+      {numbers}
+    </button>
   );
 }
 

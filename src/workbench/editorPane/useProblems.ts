@@ -1,6 +1,9 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useState } from "react";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { fileOfUri } from "../../app/documents/modelAddress.ts";
+import type { FilePlace } from "../../app/documents/textDocument.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
 
 /** The most severe first, then in the order of the text. */
 export type EditorProblem = Pick<
@@ -14,8 +17,18 @@ export const SEVERITY = { error: 8, warning: 4 };
 const order = (a: EditorProblem, b: EditorProblem) =>
   b.severity - a.severity || a.startLineNumber - b.startLineNumber;
 
-export function useProblems(widget: editor.IStandaloneCodeEditor | null): readonly EditorProblem[] {
-  const [problems, setProblems] = useState<readonly EditorProblem[]>([]);
+interface Found {
+  /** Where the text is from. */
+  address: string;
+  problems: readonly EditorProblem[];
+}
+
+/** null until the widget shows the file's text: for a moment after a change of tab it is still another one. */
+export function useProblems(
+  widget: editor.IStandaloneCodeEditor | null,
+  file: FilePlace | null,
+): readonly EditorProblem[] | null {
+  const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
     if (!widget) return;
     let left = false;
@@ -24,7 +37,11 @@ export function useProblems(widget: editor.IStandaloneCodeEditor | null): readon
       if (left) return;
       const read = () => {
         const resource = widget.getModel()?.uri;
-        setProblems(resource ? editor.getModelMarkers({ resource }).sort(order) : []);
+        setFound(
+          resource
+            ? { address: fileOfUri(resource), problems: editor.getModelMarkers({ resource }).sort(order) }
+            : null,
+        );
       };
       read();
       const subscriptions = [editor.onDidChangeMarkers(read), widget.onDidChangeModel(read)];
@@ -35,8 +52,8 @@ export function useProblems(widget: editor.IStandaloneCodeEditor | null): readon
     return () => {
       left = true;
       remove();
-      setProblems([]);
+      setFound(null);
     };
   }, [widget]);
-  return problems;
+  return file && found?.address === absolutePathOf(file, file.root) ? found.problems : null;
 }

@@ -2,19 +2,24 @@ import type { editor } from "monaco-editor";
 import { useCallback, useSyncExternalStore } from "react";
 import { createListeners } from "../../lib/listeners.ts";
 
-/** Those that their language server looks at. Otherwise nobody knows whether anything is wrong in them. */
-const checked = new WeakSet<editor.ITextModel>();
+/** "done": what was found is what is wrong now. "running": that may be something else by now. "stuck": the server hangs. */
+export type Check = "done" | "running" | "stuck";
+
+/** Of the texts that their language server looks at. Of others nobody knows whether anything is wrong in them. */
+const checks = new WeakMap<editor.ITextModel, Check>();
 const changes = createListeners();
 
-export function noteChecked(model: editor.ITextModel, isChecked = true): void {
-  if (checked.has(model) === isChecked) return;
-  if (isChecked) checked.add(model);
-  else checked.delete(model);
+export const checkOf = (model: editor.ITextModel): Check | undefined => checks.get(model);
+
+export function noteCheck(model: editor.ITextModel, check: Check | undefined): void {
+  if (checks.get(model) === check) return;
+  if (check) checks.set(model, check);
+  else checks.delete(model);
   changes.notify();
 }
 
-/** About the text that the widget shows. */
-export function useIsChecked(widget: editor.IStandaloneCodeEditor | null): boolean {
+/** Of the text that the widget shows. */
+export function useCheck(widget: editor.IStandaloneCodeEditor | null): Check | undefined {
   const subscribe = useCallback(
     (changed: () => void) => {
       const stop = changes.add(changed);
@@ -28,6 +33,6 @@ export function useIsChecked(widget: editor.IStandaloneCodeEditor | null): boole
   );
   return useSyncExternalStore(subscribe, () => {
     const model = widget?.getModel();
-    return Boolean(model && checked.has(model));
+    return model ? checks.get(model) : undefined;
   });
 }

@@ -51,21 +51,49 @@ it("finds the problems of a text that is open while its language server is being
   stop();
 });
 
-it("no longer calls a text checked when its language server has fallen silent", async () => {
-  const { widget, follow } = await openText("silent.py");
-  const { useIsChecked } = await import("./checkedTexts.ts");
-  const { result } = renderHook(() => useIsChecked(widget));
+it("calls a result current only while the language server keeps up with the changes", async () => {
+  const { widget, follow } = await openText("slow.py");
+  const { useCheck } = await import("./checkedTexts.ts");
+  const { WaitingError } = await import("../../services/orchestrator/languageServers.ts");
+  const { result } = renderHook(() => useCheck(widget));
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  lspDiagnostics.mockResolvedValue([]);
+  const after = async (ms: number) => {
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+    return result.current;
+  };
+  const answerAfter = (ms: number, answer: () => unknown) =>
+    lspDiagnostics.mockImplementation(async () => {
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      return answer();
+    });
+  answerAfter(300, () => []);
   const stop = follow();
-  await act(() => vi.advanceTimersByTimeAsync(20_000));
-  expect(result.current).toBe(true);
-  lspDiagnostics.mockReturnValue(new Promise(() => {}));
+  expect(await after(500)).toBe("done");
+  // Whatever is found quickly takes the place of what was known, without a word.
   notifyWorkspaceChanged();
-  await act(() => vi.advanceTimersByTimeAsync(5000));
-  expect(result.current).toBe(true);
-  await act(() => vi.advanceTimersByTimeAsync(10_000));
-  expect(result.current).toBe(false);
+  for (let waited = 0; waited < 3000; waited += 100) expect(await after(100)).toBe("done");
+
+  answerAfter(4000, () => []);
+  notifyWorkspaceChanged();
+  expect(await after(2100)).toBe("running");
+  // What comes now is about an older state.
+  notifyWorkspaceChanged();
+  expect(await after(3500)).toBe("running");
+  expect(await after(4000)).toBe("done");
+
+  answerAfter(10_000, () => Promise.reject(new WaitingError(true)));
+  notifyWorkspaceChanged();
+  expect(await after(11_000)).toBe("stuck");
+  expect(await after(9000)).toBe("stuck");
+  answerAfter(300, () => []);
+  expect(await after(8000)).toBe("done");
   stop();
+
+  // Who comes back to the text gets no result from before.
+  answerAfter(300, () => []);
+  const stopAgain = follow();
+  expect(await after(100)).toBeUndefined();
+  expect(await after(400)).toBe("done");
+  stopAgain();
 });

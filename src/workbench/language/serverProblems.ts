@@ -4,10 +4,15 @@ import type { Diagnostic } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { onUnsavedTextsChange } from "../../app/documents/unsavedTexts.ts";
 import { onceMore } from "../../lib/onceMore.ts";
-import { lspDiagnostics, onLspNews, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import {
+  lspDiagnostics,
+  onLspNews,
+  SERVED_LANGUAGES,
+  type WaitingError,
+} from "../../services/orchestrator/languageServers.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
-import { noteChecked } from "./checkedTexts.ts";
+import { checkOf, noteCheck } from "./checkedTexts.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
 const OWNER = "language-server";
@@ -17,8 +22,8 @@ const LONG_TEXT = 200_000;
 const LONG_DELAY_MS = 3000;
 /** Somebody may just install a server, or it has ended and can start anew. */
 const UNANSWERED_MS = 2000;
-/** A server that is silent for so long may stand still, and what it found last is old. */
-const SILENT_MS = 10_000;
+/** Until then the last result stands, so that nothing flickers at each change. */
+const QUICK_MS = 1500;
 /** As the protocol numbers them; hints are no problems. */
 const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
 
@@ -39,17 +44,35 @@ const closeProblem = (widget: editor.ICodeEditor) =>
 
 /** Keeps the problems of whatever the widget shows current until the answered function is called. */
 export function followServerProblems(
+  codeEditor: CodeEditor,
+  widget: editor.IStandaloneCodeEditor,
+): () => void {
+  let leave = () => {};
+  const turn = () => {
+    leave();
+    const model = widget.getModel();
+    leave = model ? followText(codeEditor, widget, model) : () => {};
+  };
+  turn();
+  const subscription = widget.onDidChangeModel(turn);
+  return () => {
+    subscription.dispose();
+    leave();
+  };
+}
+
+function followText(
   { editor: api }: CodeEditor,
   widget: editor.IStandaloneCodeEditor,
+  model: editor.ITextModel,
 ): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let unanswered: ReturnType<typeof setTimeout> | undefined;
-  let silent: ReturnType<typeof setTimeout> | undefined;
-  const endSilence = () => {
-    clearTimeout(silent);
-    silent = undefined;
-  };
-  let isOver = false;
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  // Looks are counted: an answer says nothing about what has changed since it was asked for.
+  let wanted = 0;
+  let answered = 0;
   let followed = { root: "", stop: () => {} };
   const follow = (root: string) => {
     if (root === followed.root) return;
@@ -58,49 +81,62 @@ export function followServerProblems(
   };
   const look = onceMore(async () => {
     clearTimeout(unanswered);
-    const model = widget.getModel();
-    if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
+    if (signal.aborted || model.isDisposed()) return;
+    const asked = wanted;
     const version = model.getVersionId();
-    const place = lspPlace(model, { lineNumber: 1, column: 1 });
-    if (isOver) return;
+    const isServed = SERVED_LANGUAGES.includes(model.getLanguageId());
+    const place = isServed ? lspPlace(model, { lineNumber: 1, column: 1 }) : null;
     follow(place?.root ?? "");
-    if (place) silent ??= setTimeout(() => noteChecked(model, false), SILENT_MS);
-    const found = place && (await lspDiagnostics(place));
-    if (found) endSilence();
-    if (place && !found && !isOver) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
-    if (!found || model.isDisposed() || model.getVersionId() !== version) return;
+    if (!place) {
+      answered = asked;
+      return;
+    }
+    const found = await lspDiagnostics(place, signal).catch((error: WaitingError) => error);
+    if (signal.aborted || model.isDisposed()) return;
+    if (!Array.isArray(found)) unanswered = setTimeout(lookAfterNews, UNANSWERED_MS);
+    if (found instanceof Error) {
+      if (found.hangs) noteCheck(model, "stuck");
+      return;
+    }
+    answered = asked;
+    if (!found) return noteCheck(model, undefined);
+    if (model.getVersionId() !== version) return;
     const markers = found.flatMap(toMarker);
     api.setModelMarkers(model, OWNER, markers);
     if (markers.length === 0) closeProblem(widget);
-    noteChecked(model);
+    const isSlow = (checkOf(model) ?? "done") !== "done";
+    noteCheck(model, isSlow && wanted > asked ? "running" : "done");
   });
+  const lookNow = () => {
+    timer = undefined;
+    wanted += 1;
+    const own = wanted;
+    const tellSlow = () => {
+      if (!signal.aborted && answered < own && checkOf(model) !== "stuck") noteCheck(model, "running");
+    };
+    setTimeout(tellSlow, QUICK_MS);
+    look().catch(console.error);
+  };
   /** What goes on and on, as a build or an agent does, must not put it off. */
   const lookAfterNews = () => {
     if (!timer) lookSoon();
   };
   const lookSoon = () => {
     clearTimeout(timer);
-    const isLong = (widget.getModel()?.getValueLength() ?? 0) > LONG_TEXT;
-    const lookNow = () => {
-      timer = undefined;
-      look().catch(console.error);
-    };
-    timer = setTimeout(lookNow, isLong ? LONG_DELAY_MS : DELAY_MS);
+    timer = setTimeout(lookNow, model.getValueLength() > LONG_TEXT ? LONG_DELAY_MS : DELAY_MS);
   };
-  lookSoon();
-  const subscriptions = [
-    widget.onDidChangeModel(endSilence),
-    widget.onDidChangeModel(lookSoon),
-    widget.onDidChangeModelContent(lookSoon),
-  ];
+  // Much may have changed since it was last in view.
+  noteCheck(model, undefined);
+  lookNow();
+  const subscription = widget.onDidChangeModelContent(lookSoon);
   const stops = [onWorkspaceChanged(lookAfterNews), onUnsavedTextsChange(lookAfterNews)];
   return () => {
-    isOver = true;
+    // A slow server would keep the connection, and there are few.
+    leaving.abort();
     clearTimeout(timer);
     clearTimeout(unanswered);
-    endSilence();
     follow("");
     for (const stop of stops) stop();
-    for (const subscription of subscriptions) subscription.dispose();
+    subscription.dispose();
   };
 }

@@ -23,10 +23,12 @@ const read = (name: string) => readFileSync(at(name), "utf8");
 let isPartial = false;
 let moved: RenameFile[] = [];
 let length = 4;
+let hangs = false;
 const edits: Record<string, [line: number, column: number]> = { "a.txt": [0, 13], "b.txt": [1, 9] };
 vi.mock("../../services/orchestrator/languageServers.ts", async (original) => {
   const real = await original<typeof import("../../services/orchestrator/languageServers.ts")>();
   const lspRename = async (_place: unknown, newText: string) => {
+    if (hangs) throw new real.WaitingError(true);
     const texts = Object.entries(edits).map(([name, [line, character]]) => ({
       textDocument: { uri: `file://${at(name)}`, version: null },
       edits: [
@@ -97,6 +99,22 @@ it("renames in files that another program has changed behind the open ones", asy
   const answer = () => to("lamp").catch(messageOf);
   await expect.poll(answer, { timeout: 5000 }).toContain("b.txt");
   expect(read("a.txt")).toBe(renamed[0]);
+});
+
+it("tells that nothing is renamed while the language server hangs", async () => {
+  writeFileSync(at("still.txt"), "export const lamp = 1;\n");
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const { toasts } = await import("../../app/notices/notices.ts");
+  const { rename } = await import("./rename.ts");
+  const { model } = await openDocument({ root, path: "still.txt" });
+  hangs = true;
+  await rename(monaco, model, { lineNumber: 1, column: 15 } as never, "glow");
+  hangs = false;
+  expect(toasts.get().at(-1)).toMatchObject({
+    text: expect.stringContaining("Nothing is renamed"),
+    action: { label: "Start Anew" },
+  });
+  expect(read("still.txt")).toBe("export const lamp = 1;\n");
 });
 
 it("takes the mark in front of a private name for a part of it, and changes no half of a name", async () => {

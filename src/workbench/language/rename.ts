@@ -11,7 +11,13 @@ import type { FilePlace, TextDocument } from "../../app/documents/textDocument.t
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
-import { findLanguageGap, type LspPlace, lspRename } from "../../services/orchestrator/languageServers.ts";
+import {
+  findLanguageGap,
+  type LspPlace,
+  lspRename,
+  replaceServer,
+  type WaitingError,
+} from "../../services/orchestrator/languageServers.ts";
 import { isNoText, isRefused } from "../../services/orchestrator/workspace.ts";
 import { howToMend, languageName } from "./languageGaps.ts";
 import { editorRange, isLibrary, lspPlace } from "./places.ts";
@@ -58,15 +64,42 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
 
 const JUST_CHANGED = "The files have just changed. Try again in a moment.";
 const FIXED_NAME = "This name can’t be changed here.";
+/** By then it is known, mostly, whether the server hangs. */
+const SLOW_MS = 13_000;
+const TELLING_MS = 10_000;
 
-async function whyFixed(model: editor.ITextModel, place: LspPlace | null): Promise<string> {
-  const gap = place && !isLibrary(model) && (await findLanguageGap(place.language, place));
+async function whyFixed(model: editor.ITextModel, place: LspPlace): Promise<string> {
+  const gap = !isLibrary(model) && (await findLanguageGap(place.language, place));
   // Another compiler than the project's own has answered.
   if (!gap || gap.version !== undefined) return FIXED_NAME;
   const name = languageName(place.language);
   return gap.isUntrusted
     ? `Trust the folder first: click “${name}: not trusted” below the text.`
     : howToMend(gap.missing, name);
+}
+
+/** Nobody should wonder later why a text changes. */
+async function whileTelling<T>({ language }: LspPlace, renaming: Promise<T>): Promise<T> {
+  let endTelling = () => {};
+  const tell = () => {
+    const text = `${languageName(language)} hasn’t answered yet. The name changes as soon as it has.`;
+    endTelling = showToast({ text, duration: 0 });
+  };
+  const timer = setTimeout(tell, SLOW_MS);
+  try {
+    return await renaming;
+  } finally {
+    clearTimeout(timer);
+    endTelling();
+  }
+}
+
+function tellHanging(place: LspPlace): void {
+  showToast({
+    text: `Nothing is renamed: ${languageName(place.language)} doesn’t answer.`,
+    duration: TELLING_MS,
+    action: { label: "Start Anew", run: () => void replaceServer(place) },
+  });
 }
 
 /** In all languages that have a server; some mark certain names in front. */
@@ -113,11 +146,13 @@ async function renameAt(
   // Servers write down whatever they are given.
   if (!NAME.test(newName)) throw new Error(`“${newName}” can’t be a name.`);
   const place = lspPlace(model, position);
+  if (!place) throw new Error(FIXED_NAME);
   // What the user saves by hand goes along with the question.
-  if (place) await saveOpenFiles(place.root);
-  const found = place && (await lspRename(place, newName));
+  await saveOpenFiles(place.root);
+  const found = await whileTelling(place, lspRename(place, newName)).catch((error: WaitingError) => error);
+  if (found instanceof Error) return tellHanging(place);
   if (found?.isReserved) throw new Error(`“${newName}” can’t be a name here: it is a word of the language.`);
-  if (!place || !found?.files.length) throw new Error(await whyFixed(model, place));
+  if (!found?.files.length) throw new Error(await whyFixed(model, place));
   const { files, isPartial, namesFile } = found;
   if (namesFile)
     throw new Error(

@@ -192,7 +192,7 @@ it("types on in a fresh line after saving, and at a second caret", async () => {
 });
 
 it("begins a new line right after a search, however busy the computer is", async () => {
-  await openNew("seen.txt", "one two\none\n");
+  const file = await openNew("seen.txt", "one two\none\n");
   await keys("Control", "f");
   await app.page.waitForSelector(".find-widget.visible textarea:focus");
   await type("one");
@@ -209,6 +209,8 @@ it("begins a new line right after a search, however busy the computer is", async
     return press("Enter", 13);
   });
   expect(isTaken).toBe(false);
+  await keys("Control", "w");
+  await rm(file);
 });
 
 it("ends a line after a word that is whole already", async () => {

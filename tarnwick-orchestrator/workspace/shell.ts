@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
@@ -43,6 +44,12 @@ export function commandEnvironment({ isUsers = false } = {}): NodeJS.ProcessEnv 
   env.PATH = [...places, path.dirname(rgPath)].join(path.delimiter);
   return env;
 }
+
+/** For what users and models write, who count on bash. Where there is none, most of it works in any other shell. */
+export const usersShell = (): string =>
+  placesIn(process.env.PATH).some((place) => path.isAbsolute(place) && existsSync(path.join(place, "bash")))
+    ? "bash"
+    : "sh";
 
 export interface ShellCommand {
   group: number;
@@ -125,7 +132,7 @@ export interface ShellOptions {
 /** Runs POSIX shell text without a terminal and with closed input, so that nothing can wait for an answer. */
 export function runShell(text: string, options: ShellOptions): ShellCommand {
   const isShort = text.length <= LONGEST_VARIABLE && !text.includes("\0");
-  const child = spawn("sh", ["-c", isShort ? RUN_VARIABLE : RUN_PIPE], {
+  const child = spawn(options.isUsers ? usersShell() : "sh", ["-c", isShort ? RUN_VARIABLE : RUN_PIPE], {
     cwd: options.cwd,
     env: {
       ...commandEnvironment(options),

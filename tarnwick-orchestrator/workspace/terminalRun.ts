@@ -4,7 +4,7 @@ import path from "node:path";
 import { PassThrough, Readable } from "node:stream";
 import { startOnPty } from "../../system/ptyProgram.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
-import { commandEnvironment, type ShellCommand } from "./shell.ts";
+import { commandEnvironment, type ShellCommand, usersShell } from "./shell.ts";
 
 const END_OF_INPUT = "\x04";
 
@@ -17,7 +17,7 @@ export function runInTerminal(text: string, cwd: string): ShellCommand {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-"));
   const script = path.join(folder, "command");
   writeFileSync(script, text, { mode: 0o600 });
-  const terminal = startOnPty("sh", ["-c", 'c=$(cat "$0"); rm -f "$0"; eval "$c"', script], {
+  const terminal = startOnPty(usersShell(), ["-c", 'c=$(cat "$0"); rm -f "$0"; eval "$c"', script], {
     cwd,
     cols: 120,
     rows: 40,

@@ -115,6 +115,12 @@ test("a program left in the background doesn't hold up the answer", async () => 
   process.kill(Number(stdout));
 });
 
+test("users and models write for bash", async () => {
+  const cmd = "source /dev/null && [[ a == a ]] && echo yes";
+  for (const options of [{ isUsers: true }, { tty: true }])
+    expect(await exec(cmd, options)).toMatchObject({ code: 0, stdout: "yes\n" });
+});
+
 test("with a terminal, programs see one, and nobody waits for a key", async () => {
   const { code, stdout } = await exec("test -t 1 && echo yes; cat; echo é; exit 4", { tty: true });
   expect({ code, stdout }).toEqual({ code: 4, stdout: "yes\né\n" });

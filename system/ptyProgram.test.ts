@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, it } from "vitest";
 import { startOnPty } from "./ptyProgram.ts";
 
@@ -29,3 +30,32 @@ it.each([false, true])(
     expect(output).toBe(expected);
   },
 );
+
+it("writes any amount, also to a program that reads on only when its own output has been read", async () => {
+  const text = Array.from({ length: 20_000 }, (_, index) => `${index} größe`).join("\n");
+  const pty = startOnPty("/bin/sh", ["-c", "stty raw -echo; echo; exec cat"], {
+    env: { PATH: process.env.PATH },
+  });
+  let output = "";
+  await new Promise<void>((resolve) => pty.onData(() => resolve()));
+  const isBack = new Promise<void>((resolve) => {
+    pty.onData((data) => {
+      output += data;
+      if (output.endsWith("end")) resolve();
+    });
+  });
+  pty.write(text);
+  pty.write("end");
+  await isBack;
+  expect(output === `${text}end`).toBe(true);
+  pty.kill();
+});
+
+it("goes on while a program doesn't read what was written to it, and can end that", async () => {
+  const pty = startOnPty("/bin/sleep", ["600"], {});
+  const ended = new Promise<{ signal?: number }>((resolve) => pty.onExit(resolve));
+  pty.write("line\n".repeat(100_000));
+  await delay(100);
+  pty.kill();
+  expect((await ended).signal).toBe(1);
+});

@@ -1250,19 +1250,23 @@ it("loads a page anew when its address is entered again", async () => {
   }
 });
 
-it("leads from an address in a terminal to its page, however often it is pressed", async () => {
+it("leads from an address or named link in a terminal to its page, however often it is pressed", async () => {
   const { page } = app;
-  const address = `http://localhost:${portOf(site)}/`;
+  const start = `http://localhost:${portOf(site)}/`;
   await page.focus(".composer textarea");
   await runCommand(page, "new terminal");
   await page.waitForSelector(`${shown} .xterm textarea:focus`);
-  await page.keyboard.type(`clear; echo ${address}\r`);
+  const address = `${start}?pack=(2)`;
+  const named = `${start}?named`;
+  await page.keyboard.type(`clear; printf '%b\\n' '${address}' '\\e]8;;${named}\\aLampshop\\e]8;;\\a'\r`);
   const terminal = await page.$(".dock-tab.is-active button");
   const told = () => page.$eval(`${shown} .browser-address input`, (field) => field.value).catch(() => "");
-  const press = async () => {
-    const line = await page.waitForSelector(`${shown} .xterm-rows ::-p-xpath(div[starts-with(., "http")])`);
+  const press = async (text: string, target: string) => {
+    const line = await page.waitForSelector(
+      `${shown} .xterm-rows ::-p-xpath(div[starts-with(., "${text}")])`,
+    );
     const box = await line?.boundingBox();
-    if (!box) throw new Error("The address isn't there.");
+    if (!box) throw new Error("The link isn't there.");
     const [x, y] = [box.x + 40, box.y + box.height / 2];
     // The terminal was hidden under the mouse, and takes it to be on the address still.
     await page.mouse.move(x, y + 5 * box.height);
@@ -1270,14 +1274,16 @@ it("leads from an address in a terminal to its page, however often it is pressed
     await page.mouse.move(x, y, { steps: 3 });
     await page.waitForSelector(`${shown} .xterm-cursor-pointer`);
     await page.mouse.click(x, y);
-    await expect.poll(told).toBe(address);
+    await expect.poll(told).toBe(target);
   };
-  await press();
-  await fillIn(page, `${shown} .browser-address input`, `${address}elsewhere`);
+  await press("http", address);
+  await fillIn(page, `${shown} .browser-address input`, `${start}elsewhere`);
   await page.keyboard.press("Enter");
-  await expect.poll(told).toBe(`${address}elsewhere`);
+  await expect.poll(told).toBe(`${start}elsewhere`);
   await terminal?.click();
-  await press();
+  await press("http", address);
+  await terminal?.click();
+  await press("Lampshop", named);
 });
 
 it("tells where an answer wasn't JSON and where none came, and lets a page copy", async () => {

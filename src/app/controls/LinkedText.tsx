@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
+import { WEB_ADDRESS } from "../../lib/webAddress.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 import { loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { useStored } from "../useStored.ts";
 import "./linkedText.css";
 
-/** Without the stop that ends a sentence. */
-const ADDRESS = /https?:\/\/[^\s"'<>`]*[^\s"'<>`.,;:!?)\]}]/g;
+const ADDRESSES = new RegExp(WEB_ADDRESS, "gi");
 
 interface Props {
   text: string;
@@ -19,7 +19,7 @@ export function LinkedText({ text, own = false }: Props) {
   if (!isLinked || !text.includes("://")) return text;
   const parts: ReactNode[] = [];
   let end = 0;
-  for (const { 0: url, index } of text.matchAll(ADDRESS)) {
+  for (const { 0: url, index } of text.matchAll(ADDRESSES)) {
     parts.push(
       text.slice(end, index),
       <button key={index} type="button" className="linked-text" onClick={() => openWebLink(url)}>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { WEB_ADDRESS } from "../../lib/webAddress.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { IconButton } from "../controls/Button.tsx";
 import { Icon } from "../icons/Icon.tsx";
@@ -33,7 +34,7 @@ export function NoteLine({ note, onDismiss, children }: NoteLineProps) {
 }
 
 const withLinks = (text: string) =>
-  text.split(/(https?:\/\/[^\s'")]*[^\s'").,:])/).map((part, index) =>
+  text.split(new RegExp(`(${WEB_ADDRESS.source})`, "i")).map((part, index) =>
     index % 2 ? (
       <button key={part} type="button" className="text-link" onClick={() => void openExternalUrl(part)}>
         {part}

@@ -8,6 +8,7 @@ import "@xterm/xterm/css/xterm.css";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { decodeBase64 } from "../../lib/base64.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { WEB_ADDRESS } from "../../lib/webAddress.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { moduleForShortcut } from "../../services/modules/index.ts";
 import { formerTerminal, type PtySession, spawnPty, type TerminalTab } from "../../services/terminals.ts";
@@ -43,11 +44,14 @@ export function startTerminal(
   program: TerminalProgram,
   openLink: (url: string) => void,
 ): RunningTerminal {
+  const followLink = (_event: MouseEvent, url: string) => openLink(url);
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: true,
     fontSize: 13,
     fontFamily: 'ui-monospace, SFMono-Regular, "SF Mono", Menlo, Consolas, monospace',
+    // For links under a text of their own. Others than to web addresses the library leaves out.
+    linkHandler: { activate: followLink },
     minimumContrastRatio: LEAST_CONTRAST,
     scrollback: SCROLLBACK_LINES,
     theme: terminalTheme(currentThemeBase()),
@@ -56,7 +60,7 @@ export function startTerminal(
   terminal.loadAddon(fit);
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
-  terminal.loadAddon(new WebLinksAddon((_event, url) => openLink(url)));
+  terminal.loadAddon(new WebLinksAddon(followLink, { urlRegex: WEB_ADDRESS }));
   terminal.attachCustomKeyEventHandler(
     (event) => !isForWindow(event) && !copySelection(terminal, event) && !sendSlash(terminal, event),
   );

@@ -10,6 +10,7 @@ import { lacksProjectCompiler } from "../languages/projectCompiler.ts";
 import { findMissingTool } from "../languages/serverCommands.ts";
 import { SilentError } from "../languages/silence.ts";
 import { RequestError } from "../requestError.ts";
+import { renewLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { isInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 import { whileConnected } from "./whileConnected.ts";
@@ -94,11 +95,12 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     return context.json((await answer(true)) as object);
   }
 
-  routes.get("/health", (context) => {
+  routes.get("/health", async (context) => {
     const { lang = "", root = "", path: target = "", trusted } = context.req.query();
     const folder = roots.resolve(root);
     const file = path.resolve(folder, target);
-    const available = servers.isAvailable(lang, folder, trusted === "1", file);
+    const isAvailable = () => servers.isAvailable(lang, folder, trusted === "1", file);
+    const available = isAvailable() || (await renewLoginEnvironment().then(isAvailable));
     return context.json({
       available,
       needs_trust: (!available && servers.isAvailable(lang, folder, true, file)) || undefined,

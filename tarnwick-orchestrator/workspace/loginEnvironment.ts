@@ -10,12 +10,14 @@ import { placesIn, withoutSecrets } from "../../system/childEnv.ts";
 import { userEnvironment } from "./shell.ts";
 
 const LONGEST_MS = 5000;
+const RENEW_MS = 20_000;
 /** Start-up files may print what they like around it. */
 const MARK = "\u0002tarnwick-environment\u0002";
 
 type Environment = Record<string, string | undefined>;
 /** As the user's start-up files leave it. */
 let ofShell: Environment = {};
+let askedAt = Number.NEGATIVE_INFINITY;
 
 function readEnvironment(text: string): Environment {
   try {
@@ -48,12 +50,18 @@ const LEFT_OUT = /^(PWD|OLDPWD|SHLVL|_|TERM|LD_LIBRARY_PATH|DYLD_\w+)$/;
 /** Adds what the shell knows to what this process was started with. Programs are found as in the user's terminal. */
 export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   if (process.platform === "win32" || !env.SHELL) return;
+  askedAt = performance.now();
   ofShell = await askShell(env.SHELL);
   const ofUser = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
   const own = placesIn(env.PATH).filter(Boolean);
   env.PATH = [...new Set([...ofUser, ...own])].join(path.delimiter);
   for (const [name, value] of Object.entries(withoutSecrets(ofShell)))
     if (!LEFT_OUT.test(name)) env[name] ??= value;
+}
+
+/** Whoever installs a program may get a new place for it. */
+export async function renewLoginEnvironment(): Promise<void> {
+  if (performance.now() - askedAt > RENEW_MS) await takeLoginEnvironment();
 }
 
 function filesIn(folder: string): string[] {

@@ -109,7 +109,8 @@ function TextView(props: FileViewProps) {
       formatted = await formatForSaving(document, widget);
       if (formatted !== document.text) stopWaiting.current = formatWhenLeft(widget, document);
     }
-    await document.save({ formatted });
+    // Whoever saves although he can read that the file has gone wants it again.
+    await document.save({ formatted, overwrite: document.state.onDisk === "deleted" });
   };
   const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {

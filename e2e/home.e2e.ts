@@ -71,7 +71,7 @@ async function openToSide(title: string): Promise<void> {
   await press("Open to Side", "menuitem");
 }
 
-it("a ready-made prompt begins with its words for the goal selected, and Undo takes it back", async () => {
+it("a ready-made prompt begins with its words for the goal selected; Undo takes it back, and an earlier prompt too", async () => {
   const { page } = app;
   const field = await page.waitForSelector(".composer textarea");
   const shown = () =>
@@ -89,6 +89,18 @@ it("a ready-made prompt begins with its words for the goal selected, and Undo ta
   // All that was typed in one go.
   await undo();
   expect((await shown())?.[0]).toBe("");
+
+  await field?.type("half");
+  await page.keyboard.press("ArrowUp");
+  await expect.poll(shown).toEqual(["my own words", ""]);
+  await page.keyboard.type("!");
+  await undo();
+  expect((await shown())?.[0]).toBe("my own words");
+  await undo();
+  expect((await shown())?.[0]).toBe("half");
+  for (const key of ["Control", "a"] as const) await page.keyboard.down(key);
+  for (const key of ["a", "Control"] as const) await page.keyboard.up(key);
+  await page.keyboard.press("Backspace");
 });
 
 it("asks once whether the folder is trusted; a refusal starts nothing", async () => {

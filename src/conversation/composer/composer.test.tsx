@@ -94,6 +94,36 @@ describe("a new agent", () => {
     expect(field().value).toBe("half a goal");
   });
 
+  const comeBack = () => {
+    cleanup();
+    render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} />);
+  };
+  const press = (key: string, held: object = {}) => {
+    fireEvent.keyDown(field(), { key, ...held });
+    return field().value;
+  };
+
+  test.each([
+    ["the arrow down", "ArrowDown", {}],
+    ["Undo", "z", { ctrlKey: true }],
+  ])("%s brings back what an earlier prompt has replaced, from another page too", async (_, key, held) => {
+    type("sent before");
+    enter();
+    await waitFor(() => expect(onSelect).toHaveBeenCalled());
+    type("half a goal");
+    expect(press("ArrowUp")).toBe("sent before");
+    type("sent before, and more");
+    expect(press(key, held)).toBe("half a goal");
+    expect(press("ArrowUp")).toBe("sent before, and more");
+    comeBack();
+    expect(field().value).toBe("sent before, and more");
+    expect(press(key, held)).toBe("half a goal");
+    press("ArrowUp");
+    enter();
+    await waitFor(() => expect(onSelect).toHaveBeenCalledTimes(2));
+    expect([press("ArrowUp"), press("ArrowUp")]).toEqual(["sent before, and more", "half a goal"]);
+  });
+
   test("takes the keys as soon as a new agent is asked for", () => {
     field().blur();
     act(() => publishComposerCommand({ type: "new-agent" }));
@@ -101,10 +131,6 @@ describe("a new agent", () => {
   });
 
   test("keeps its mode with its text, and no longer", async () => {
-    const comeBack = () => {
-      cleanup();
-      render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} />);
-    };
     type("a wish list");
     fireEvent.keyDown(field(), { key: "Tab", shiftKey: true });
     expect(screen.getByRole("button", { name: /^Mode: Plan/ })).toBeTruthy();

@@ -11,11 +11,12 @@ import { getDraft, setDraft } from "../../../services/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
   loadPromptHistory,
+  type PromptHistoryEntry,
   type PromptHistoryKind,
   pushPromptHistory,
 } from "../../../services/promptHistory.ts";
-import { onWorkspaceModelChanged, onWorkspaceRootChanged } from "../../../services/workspace/index.ts";
-import { type HistoryWalk, stepThroughHistory } from "./historyWalk.ts";
+import { type HistoryStep, leftOnTheWay, NO_WALK, stepThroughHistory } from "./historyWalk.ts";
+import { keepWalk, readWalk } from "./keptWalk.ts";
 import { keepUntilSent, type Message, takeBackUnsent } from "./underway.ts";
 import { useAddedText } from "./useAddedText.ts";
 
@@ -63,19 +64,8 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     return getDraft<string>(draftKey) ?? "";
   });
   const current = useRef(text);
-  const history = useRef(loadPromptHistory(historyKind));
-  const walk = useRef<HistoryWalk | null>(null);
-
-  useEffect(() => {
-    const reload = () => {
-      history.current = loadPromptHistory(historyKind);
-      walk.current = null;
-    };
-    const stops = [onWorkspaceRootChanged(reload), onWorkspaceModelChanged(reload)];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, [historyKind]);
+  // The images of what was left on the way take a moment to read.
+  useEffect(() => void readWalk(draftKey), [draftKey]);
 
   // Where the last focused thing went away, as when the composer makes way for the thread, typing goes on here. It
   // never goes on in a conversation that merely stands beside that one.
@@ -93,7 +83,8 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     setDraft(draftKey, next || undefined);
   };
   const write = (next: string) => {
-    walk.current = null;
+    // Whoever empties the field begins anew.
+    if (!next && leftOnTheWay(readWalk(draftKey)).length === 0) keepWalk(draftKey, NO_WALK);
     show(next);
   };
   const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root, commands });
@@ -123,16 +114,28 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
   };
   useAddedText(field, () => current.current, writeAndFocus);
 
-  const recall = (direction: "older" | "newer"): boolean => {
+  const recall = (step: HistoryStep): boolean => {
     const present = { text: current.current, images: images.list };
-    const step = stepThroughHistory(history.current, walk.current, direction, present);
-    if (!step) return false;
-    walk.current = step.walk;
-    show(step.entry.text);
-    images.set(step.entry.images ?? []);
+    const next = stepThroughHistory(loadPromptHistory(historyKind), readWalk(draftKey), step, present);
+    if (!next) return false;
+    keepWalk(draftKey, next.walk);
+    show(next.entry.text);
+    images.set(next.entry.images ?? []);
     completion.reset();
     focusEnd();
     return true;
+  };
+  /** The browser knows only what was typed since the field showed another prompt. */
+  const undo = (): void => {
+    const before = current.current;
+    document.execCommand?.("undo");
+    if (current.current === before) recall("undo");
+  };
+  /** The walk ends with the message. What was left on the way stays within reach of the arrow keys. */
+  const endWalk = (...sent: PromptHistoryEntry[]) => {
+    for (const entry of [...leftOnTheWay(readWalk(draftKey)), ...sent])
+      pushPromptHistory(historyKind, loadPromptHistory(historyKind), entry);
+    keepWalk(draftKey, NO_WALK);
   };
 
   return {
@@ -144,25 +147,27 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     type,
     focusEnd,
     clear: () => {
-      write("");
+      endWalk();
+      show("");
       completion.reset();
     },
     keepUntilSent: (message, send) => keepUntilSent(draftKey, message, send),
-    remember: (sent, sentImages) => {
-      const entry = { text: sent, ...(sentImages.length > 0 && { images: sentImages }) };
-      history.current = pushPromptHistory(historyKind, history.current, entry);
-      walk.current = null;
-    },
+    remember: (sent, sentImages) =>
+      endWalk({ text: sent, ...(sentImages.length > 0 && { images: sentImages }) }),
     completion,
     takeKey: (event) => {
       if (completion.handleKeyDown(event)) return true;
       const direction = historyDirection(event, options.historyBeyond);
-      if (!direction || !recall(direction)) return false;
+      if (isUndoKey(event)) undo();
+      else if (!direction || !recall(direction)) return false;
       event.preventDefault();
       return true;
     },
   };
 }
+
+const isUndoKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+  key.toLowerCase() === "z" && (ctrlKey || metaKey) && !shiftKey && !altKey;
 
 function historyDirection(
   event: KeyboardEvent<HTMLTextAreaElement>,

@@ -5,7 +5,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, pressNamed, signIn } from "./userSteps.ts";
 
 declare const tarnwick: TarnwickBridge;
 
@@ -97,10 +97,8 @@ it("a ready-made prompt begins with its words for the goal selected; Undo takes 
   await undo();
   expect((await shown())?.[0]).toBe("my own words");
   await undo();
-  expect((await shown())?.[0]).toBe("half");
-  for (const key of ["Control", "a"] as const) await page.keyboard.down(key);
-  for (const key of ["a", "Control"] as const) await page.keyboard.up(key);
-  await page.keyboard.press("Backspace");
+  await expect.poll(shown).toEqual(["half", ""]);
+  await fillIn(page, ".composer textarea", "");
 });
 
 it("asks once whether the folder is trusted; a refusal starts nothing", async () => {

@@ -113,11 +113,15 @@ describe("a new agent", () => {
     type("half a goal");
     expect(press("ArrowUp")).toBe("sent before");
     type("sent before, and more");
-    expect(press(key, held)).toBe("half a goal");
+    const pressBack = () => {
+      press(key, held);
+      return waitFor(() => expect(field().value).toBe("half a goal"));
+    };
+    await pressBack();
     expect(press("ArrowUp")).toBe("sent before, and more");
     comeBack();
     expect(field().value).toBe("sent before, and more");
-    expect(press(key, held)).toBe("half a goal");
+    await pressBack();
     press("ArrowUp");
     enter();
     await waitFor(() => expect(onSelect).toHaveBeenCalledTimes(2));

@@ -125,11 +125,10 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     focusEnd();
     return true;
   };
-  /** The browser knows only what was typed since the field showed another prompt. */
-  const undo = (): void => {
+  /** The browser's own step comes first. It knows only what was typed since the field showed another prompt. */
+  const recallUnlessUndone = (): void => {
     const before = current.current;
-    document.execCommand?.("undo");
-    if (current.current === before) recall("undo");
+    setTimeout(() => current.current === before && recall("undo"));
   };
   /** The walk ends with the message. What was left on the way stays within reach of the arrow keys. */
   const endWalk = (...sent: PromptHistoryEntry[]) => {
@@ -157,9 +156,9 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     completion,
     takeKey: (event) => {
       if (completion.handleKeyDown(event)) return true;
+      if (isUndoKey(event)) recallUnlessUndone();
       const direction = historyDirection(event, options.historyBeyond);
-      if (isUndoKey(event)) undo();
-      else if (!direction || !recall(direction)) return false;
+      if (!direction || !recall(direction)) return false;
       event.preventDefault();
       return true;
     },

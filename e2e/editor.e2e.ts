@@ -995,6 +995,14 @@ it.each([
   ["the window closes", () => app.page.close({ runBeforeUnload: true })],
   ["a signal ends the application", async () => void app.shell.kill("SIGTERM")],
   [
+    "the user saves by hand and closes the window",
+    async () => {
+      await saveByHand(app.page);
+      await keys("Control", "s");
+      await app.page.close({ runBeforeUnload: true });
+    },
+  ],
+  [
     "the user closes the file and quits",
     async () => {
       await keys("Control", "w");

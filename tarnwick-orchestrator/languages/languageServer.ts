@@ -108,7 +108,7 @@ const SILENT_AT_START_MS = 30_000;
 const SEARCH_PATIENCE_MS = 10_000;
 
 interface ServerEvents {
-  onEnd(hasServed: boolean): void;
+  onEnd(hasServed: boolean, wasKilled: boolean): void;
   /** What is wrong in the texts may be something else now, though nobody has changed them. */
   onNews(): void;
   /** Asked at its start and at every change: it may run what lies there, a changed build script for instance. */
@@ -257,16 +257,17 @@ export class LanguageServer {
       new StreamMessageWriter(child.stdin),
     );
     let hasServed = false;
-    child.on("error", () => onEnd(false));
+    child.on("error", () => onEnd(false, false));
     const files = watchFiles(around, (changes) => {
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
     this.#files = files;
     this.#sources = new ProjectSources(root);
-    child.on("exit", () => {
+    child.on("exit", (code, signal) => {
       files.stop();
       this.#connection.dispose();
-      onEnd(hasServed);
+      // A shell in between tells it in this way.
+      onEnd(hasServed, signal !== null || Number(code) > 128);
     });
     this.#connection.onError(() => {});
     // Servers ask for settings and the like and wait for an answer.

@@ -10,6 +10,7 @@ const IDLE_MS = 20 * 60_000;
 /** Somebody may have mended its installation. */
 const TRY_AGAIN_MS = 5 * 60_000;
 const FAILS_AGAIN_MS = 60_000;
+const MOST_ENDS = 3;
 
 interface RunningServer {
   server: LanguageServer;
@@ -53,8 +54,8 @@ export class LanguageServers {
   readonly #isOwn: (root: string) => Promise<boolean>;
   readonly #running = new Map<string, RunningServer>();
   readonly #failures = new Map<string, Failure>();
-  /** When one has last ended by itself. */
-  readonly #ends = new Map<string, number>();
+  /** When some have last ended by themselves. */
+  readonly #ends = new Map<string, number[]>();
   readonly #news = createListeners<string>();
 
   /**
@@ -125,14 +126,18 @@ export class LanguageServers {
     const isInstalled = followInstallation(found);
     let mayRead = true;
     const events = {
-      onEnd: (hasServed: boolean) => {
+      onEnd: (hasServed: boolean, wasKilled: boolean) => {
         if (this.#running.get(key)?.server !== server) return;
         this.#forget(key);
-        const lastEnd = this.#ends.get(key) ?? 0;
-        this.#ends.set(key, Date.now());
-        if (!hasServed && mayRead) this.#failures.set(idOf(root, found), { at: Date.now(), isInstalled });
+        const now = Date.now();
+        const ends = [...(this.#ends.get(key) ?? []).filter((end) => now - end < FAILS_AGAIN_MS), now];
+        this.#ends.set(key, ends);
+        const endsAlways = ends.length > MOST_ENDS;
+        // One that was killed, as for want of memory, says nothing of its installation.
+        const isUseless = !hasServed && mayRead && (!wasKilled || endsAlways);
+        if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
         // Whoever asks again starts the next one: not without end where each fails at the same text.
-        if (!hasServed || Date.now() - lastEnd > FAILS_AGAIN_MS) this.#news.notify(root);
+        if (isUseless || !endsAlways) this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
       mayRead: async () => {

@@ -954,7 +954,9 @@ test("a server that hangs is told from one that works, and another one answers i
       if (realpathSync(`/proc/${id}/cwd`) === realpathSync(project)) process.kill(Number(id), name);
     }
   };
-  expect(await look()).toMatchObject(isWrong);
+  const begun = look();
+  await vi.waitFor(() => signal("SIGKILL"));
+  expect(await begun).toMatchObject(isWrong);
   signal("SIGKILL");
   expect(await look()).toMatchObject(isWrong);
 

@@ -83,10 +83,21 @@ export async function saveSooner(): Promise<void> {
   await Promise.allSettled([...documents.values()].map(async (opening) => (await opening).save()));
 }
 
-/** Whoever leaves finds in his files what he has typed last. */
+/** Texts that the user has asked to save, which may have to be formatted before. */
+const asked = new Map<TextDocument, Promise<void>>();
+
+export function noteSaving(document: TextDocument, saving: Promise<void>): void {
+  const end = () => asked.get(document) === saving && asked.delete(document);
+  asked.set(document, saving);
+  saving.then(end, end);
+}
+
+/** Whoever leaves finds in his files what he has saved or, where that happens by itself, typed last. */
 export function saveBeforeLeaving(): void {
   const shell = getDesktopBridge()?.window;
-  shell?.onSaveTexts(() => void saveSooner().then(shell.textsSaved));
+  const save = () =>
+    Promise.allSettled([saveSooner(), ...[...asked.keys()].map((document) => document.save())]);
+  shell?.onSaveTexts(() => void save().then(shell.textsSaved));
 }
 
 export const hasUnsavedTexts = async (): Promise<boolean> =>

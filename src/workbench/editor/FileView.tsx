@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useRef, use
 import { formatForSaving } from "../../app/codeEditor/formatter.ts";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
+import { noteSaving } from "../../app/documents/documents.ts";
 import { FileNotice } from "../../app/documents/FileNotice.tsx";
 import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { useDiskChecks, useDocument, useDocumentState } from "../../app/documents/useDocument.ts";
@@ -120,7 +121,7 @@ function TextView(props: FileViewProps) {
     if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
     if (event.key.toLowerCase() !== "s") return;
     event.preventDefault();
-    void save();
+    if (document) noteSaving(document, save());
   };
   const endEdit = () => {
     setEdit(null);

@@ -1287,8 +1287,8 @@ test("servers are found in the project and on the PATH of the user's login shell
   await takeLoginEnvironment(env);
   vi.unstubAllEnvs();
   expect(readFileSync(file("seen"), "utf8")).not.toContain("of the account");
-  expect(env.PATH.split(":").slice(0, 1)).toEqual([tools]);
-  expect(env.PATH.split(":")).toEqual(expect.arrayContaining(["/usr/bin", "/opt/own"]));
+  expect(env.PATH.split(":").slice(0, 2)).toEqual(["/opt/own", tools]);
+  expect(env.PATH.split(":")).toContain("/usr/bin");
   expect([env.JAVA_HOME, env.LANG, env.BANK_TOKEN]).toEqual(["/opt/java", "de_DE.UTF-8", undefined]);
   const own = program(".venv/bin/pyright-langserver", "");
   const found = findServerCommand("python", folders.root, true, made());

@@ -47,14 +47,17 @@ function askShell(shell: string): Promise<Environment> {
 /** What the shell says of itself, and where libraries are found: this process may need others. */
 const LEFT_OUT = /^(PWD|OLDPWD|SHLVL|_|TERM|LD_LIBRARY_PATH|DYLD_\w+)$/;
 
-/** Adds what the shell knows to what this process was started with. Programs are found as in the user's terminal. */
+/**
+ * Adds what the shell knows to what this process was started with. Programs are found as in the user's terminal, and first
+ * where only this start names places, as from an activated environment.
+ */
 export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   if (process.platform === "win32" || !env.SHELL) return;
   askedAt = performance.now();
   ofShell = await askShell(env.SHELL);
   const ofUser = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
-  const own = placesIn(env.PATH).filter(Boolean);
-  env.PATH = [...new Set([...ofUser, ...own])].join(path.delimiter);
+  const own = placesIn(env.PATH).filter((folder) => folder && !ofUser.includes(folder));
+  env.PATH = [...new Set([...own, ...ofUser])].join(path.delimiter);
   for (const [name, value] of Object.entries(withoutSecrets(ofShell)))
     if (!LEFT_OUT.test(name)) env[name] ??= value;
 }

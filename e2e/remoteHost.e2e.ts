@@ -186,10 +186,12 @@ it.runIf(hasTwin)(
     await pressAnywhere();
     await pressElement(page, `.run-on [data-tip="${twin}"]`);
     await shows(`This ran on ${host.address}`);
-    await openNote();
-    await expect
-      .poll(() => page.$eval(".epane .view-lines", (lines) => lines.textContent))
-      .toMatch(/^as\sit\swas$/);
+    // The tree may still be that of the host.
+    const opened = async () => {
+      await openNote();
+      return page.$eval(".epane .view-lines", (lines) => lines.textContent);
+    };
+    await expect.poll(opened).toMatch(/^as\sit\swas$/);
     expect(await readFile(path.join(twin, "note.txt"), "utf8")).toBe("as it was\n");
   },
   240_000,

@@ -97,3 +97,15 @@ it("takes no libraries whose files couldn't all be written", async () => {
   expect(await setUp()).toMatch(/TAR_ENTRY_ERROR.*\n.*could not be installed.*free space/);
   expect(existsSync(path.join(clone, "node_modules"))).toBe(false);
 });
+
+it("starts with the user's own PATH, which terminals and agents get from it", async () => {
+  cpSync(path.join(import.meta.dirname, "../tarnwick"), path.join(clone, "tarnwick"));
+  mkdirSync(path.join(clone, "node_modules/.bin"), { recursive: true });
+  const program = (file: string, text: string) =>
+    writeFileSync(path.join(clone, file), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  program("scripts/setup.sh", "exit");
+  program("scripts/build.sh", "exit");
+  program("node_modules/.bin/node", 'echo "$PATH"');
+  for (const way of [[], ["server"]])
+    expect((await run(path.join(clone, "tarnwick"), way, { env })).stdout).toBe(`${env.PATH}\n`);
+});

@@ -624,6 +624,14 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
   },
 );
 
+it("saves the last line formatted, too, where the formatter gives the text other ends", async () => {
+  writeFileSync(at("ends.ts"), "a;\r\nb\r\n");
+  const document = await open("ends.ts");
+  document.format("a;\nb\n", { isStep: true });
+  await document.save({ formatted: "a;\nb;\n" });
+  expect([read("ends.ts"), document.state.dirty]).toEqual(["a;\nb;\n", false]);
+});
+
 it("shows how others have indented lines once one has left them, and keeps it when one types elsewhere", async () => {
   const [flat, deep] = ["a:\n  - b\n  - c\nd: 1\n", "a:\n    - b\n    - c\nd: 1\n"];
   const { editor } = await loadTestCodeEditor();

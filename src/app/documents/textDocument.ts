@@ -185,7 +185,9 @@ export class TextDocument {
   save({ overwrite = false, formatted = "" } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
     const version = this.model.getAlternativeVersionId();
-    const isUniform = this.text === this.model.getValue();
+    // Of several kinds of line ends each stays where it is, and so does the mark with which some texts begin.
+    const isUniform =
+      !/^\ufeff/.test(this.text) && !(/\r\n/.test(this.text) && /(?:^|[^\r])\n/.test(this.text));
     const isOther = isUniform && formatted !== "" && formatted !== this.text;
     return this.#inTurn(() => this.#save(overwrite, isOther ? { text: formatted, version } : null));
   }

@@ -62,12 +62,17 @@ class FolderContents {
 export async function watchWithGone(root: string, heard: (events: Event[]) => void): Promise<() => void> {
   const contents = new FolderContents();
   let told = new Set<string>();
+  let made = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let isOver = false;
   const compare = async () => {
-    const known = told;
+    const [known, news] = [told, made];
     told = new Set();
-    const gone = (await contents.readAgain()).filter((file) => !known.has(file) && !existsSync(file));
+    made = new Set();
+    const left = (await contents.readAgain()).filter((file) => !known.has(file));
+    // Servers take one that comes and goes at once for one that has never been, also where it has only replaced another.
+    const replaced = [...known].filter((file) => news.has(file));
+    const gone = [...left, ...replaced].filter((file) => !existsSync(file));
     if (!isOver && gone.length > 0) heard(gone.map((file) => ({ path: file, type: "delete" })));
   };
   const [stop] = await Promise.all([
@@ -76,6 +81,7 @@ export async function watchWithGone(root: string, heard: (events: Event[]) => vo
         if (type === "delete") told.add(place);
         else {
           told.delete(place);
+          made.add(place);
           contents.add(place);
         }
       // An empty list tells that something was left out of it.

@@ -249,6 +249,16 @@ test("what others change in files that nobody has opened counts at once", async 
   renameSync(file("next.ts"), file("missing.ts"));
   renameSync(file("missing.ts"), file("moved.ts"));
   await expect.poll(problems).toEqual([expect.stringContaining("./missing")]);
+
+  // Replaced and then deleted, a moment apart.
+  writeFileSync(file("missing.ts"), "export const b = 1;\n");
+  await expect.poll(problems).toEqual([]);
+  await delay(500);
+  writeFileSync(file("next.ts"), "export const b = 2;\n");
+  renameSync(file("next.ts"), file("missing.ts"));
+  await delay(30);
+  rmSync(file("missing.ts"));
+  await expect.poll(problems).toEqual([expect.stringContaining("./missing")]);
 });
 
 test("a program that ends at once is no server", async () => {

@@ -624,6 +624,28 @@ it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
   },
 );
 
+it("lets one delete what others have added while a piece was left as one types it", async () => {
+  const flat = "a:\n  - b\n  - c\n\nd: 1\n\ne: 1\n\nf: 1\n";
+  writeFileSync(at("added.yaml"), flat);
+  const document = await open("added.yaml");
+  const { editor } = await loadTestCodeEditor();
+  const widget = editor.create(window.document.createElement("div"), { model: document.model });
+  for (const line of [2, 3]) type(document, "  ", line);
+  widget.setPosition({ lineNumber: 3, column: 8 });
+  await document.save();
+  writeFileSync(at("added.yaml"), flat);
+  await document.checkDisk();
+  type(document, "own ", 5, 4);
+  writeFileSync(at("added.yaml"), `${flat}theirs: 1\n`);
+  await document.checkDisk();
+  expect(document.text).toContain("theirs");
+  widget.executeEdits("", [{ range: new (await loadTestCodeEditor()).Range(10, 1, 11, 1), text: "" }]);
+  await document.save();
+  expect(read("added.yaml")).toContain("own 1");
+  expect(read("added.yaml")).not.toContain("theirs");
+  widget.dispose();
+});
+
 it("saves the last line formatted, too, where the formatter gives the text other ends", async () => {
   writeFileSync(at("ends.ts"), "a;\r\nb\r\n");
   const document = await open("ends.ts");

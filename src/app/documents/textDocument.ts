@@ -91,11 +91,8 @@ export class TextDocument {
   readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
-  /**
-   * The text as the editor showed it when the file came to hold more: what a formatter has made of a piece in which the user is
-   * typing.
-   */
-  #shown: string | undefined;
+  /** What a file holds in which a formatter has changed a piece where the user is typing, and the editor's text without that. */
+  #leftOut: { file: string; shown: string } | undefined;
   #leaving: IDisposable | undefined;
   #leftTimer: ReturnType<typeof setTimeout> | undefined;
   /** The text to which the user had gone back when others' words came into it, and the step that leads on from there. */
@@ -426,10 +423,15 @@ export class TextDocument {
     return widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
   }
 
-  #leaveOut(shown: string | undefined): void {
-    this.#shown = shown;
+  /** undefined as soon as others have written to the file: then the piece is the user's. */
+  get #shown(): string | undefined {
+    return this.#leftOut?.file === this.#common.text ? this.#leftOut.shown : undefined;
+  }
+
+  #leaveOut(leftOut: { file: string; shown: string } | undefined): void {
+    this.#leftOut = leftOut;
     this.#leaving?.dispose();
-    if (shown === undefined) return;
+    if (!leftOut) return;
     this.#leaving = this.#widget?.onDidChangeCursorPosition(() => {
       clearTimeout(this.#leftTimer);
       this.#leftTimer = setTimeout(() => void this.checkDisk(), LEFT_MS);
@@ -470,7 +472,7 @@ export class TextDocument {
       this.#write(text, (next) => {
         const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : this.#withOthers(next);
         this.history.write(shown);
-        this.#leaveOut(shown === next ? undefined : shown);
+        this.#leaveOut(shown === next ? undefined : { file: text, shown });
       });
     void applyIndentation(this.model, this.place);
     this.#markSaved(text);
@@ -600,7 +602,7 @@ export class TextDocument {
       }
       // Or the user has gone back meanwhile to what he had before he took the text of the file.
       if (!this.#isDisposed && this.#common.text === common) {
-        this.#leaveOut(text === shown ? undefined : shown);
+        this.#leaveOut(text === shown ? undefined : { file: text, shown });
         this.#saves = [...this.#recentSaves, { text, at: Date.now() }];
         this.#markSaved(text, version);
       }

@@ -31,7 +31,7 @@ export interface MainWindow {
   /** Does nothing when there is none. */
   focusWindow(): void;
   sendMenuCommand(command: MenuCommand): void;
-  /** Before it goes: files that are saved by themselves get what was typed last, unless that takes too long. */
+  /** Before it goes: files get what was saved or, where that happens by itself, typed last, unless it takes too long. */
   saveTexts(): Promise<void>;
   zoom: Zoom;
 }

@@ -134,17 +134,21 @@ it("leads by keys from module to module, and to where the user can write", async
   expect(await page.$(".thread")).toBeNull();
 });
 
-it("lets go of a caret whose text or field is gone, and of nothing else", async () => {
-  const { page } = app;
-  await page.evaluate(() => {
+/** Elements to try keys on, before everything else. */
+const showTrial = (html: string) =>
+  app.page.evaluate((elements) => {
     const trial = document.createElement("section");
     trial.id = "trial";
     trial.style.cssText = "position: fixed; inset: 99px 0 0; background: Canvas";
-    trial.innerHTML = `
-      <p class="selectable"><b>Going</b></p> <input value="Going"> <textarea>Hidden</textarea>
-      <p class="selectable"><i>Staying</i></p>`;
+    trial.innerHTML = elements;
     document.body.append(trial);
-  });
+  }, html);
+
+it("lets go of a caret whose text or field is gone, and of nothing else", async () => {
+  const { page } = app;
+  await showTrial(`
+      <p class="selectable"><b>Going</b></p> <input value="Going"> <textarea>Hidden</textarea>
+      <p class="selectable"><i>Staying</i></p>`);
   const selection = () => page.evaluate(() => getSelection()?.type);
   const change = (selector: string, style: string) =>
     page.$eval(`#trial ${selector}`, (element, css) => element.setAttribute("style", css), style);
@@ -200,13 +204,7 @@ it("leaves the caret in the next field, however late the browser tells of it", a
 
 it("takes back nothing in a field that the user has left", async () => {
   const { page } = app;
-  await page.evaluate(() => {
-    const trial = document.createElement("section");
-    trial.id = "trial";
-    trial.style.cssText = "position: fixed; inset: 99px 0 0; background: Canvas";
-    trial.innerHTML = "<textarea></textarea> <input> <button>Elsewhere</button>";
-    document.body.append(trial);
-  });
+  await showTrial("<textarea></textarea> <input> <button>Elsewhere</button>");
   await page.type("#trial textarea", "Staying");
   for (const [where, left] of [
     ["button", "Staying"],

@@ -10,7 +10,8 @@ import { placesIn, withoutSecrets } from "../../system/childEnv.ts";
 import { userEnvironment } from "./shell.ts";
 
 const LONGEST_MS = 5000;
-const RENEW_MS = 20_000;
+/** Start-up files may take a while, and whoever lacks a program may never install it. */
+const RENEW_MS = 2 * 60_000;
 /** Start-up files may print what they like around it. */
 const MARK = "\u0002tarnwick-environment\u0002";
 

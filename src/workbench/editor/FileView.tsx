@@ -102,8 +102,7 @@ function TextView(props: FileViewProps) {
   }, [edit]);
 
   const stopWaiting = useRef(() => {});
-  const save = async () => {
-    if (!document || isReading) return;
+  const write = async (document: TextDocument) => {
     stopWaiting.current();
     let formatted: string | undefined;
     if (widget && loadEditorSettings().formatOnSave) {
@@ -113,6 +112,9 @@ function TextView(props: FileViewProps) {
     // Whoever saves although he can read that the file has gone wants it again.
     await document.save({ formatted, overwrite: document.state.onDisk === "deleted" });
   };
+  const save = () => {
+    if (document && !isReading) noteSaving(document, write(document));
+  };
   const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {
     if (keepsKeys.current && event.target === view.current) keepEarlyKey(event);
@@ -121,7 +123,7 @@ function TextView(props: FileViewProps) {
     if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
     if (event.key.toLowerCase() !== "s") return;
     event.preventDefault();
-    if (document) noteSaving(document, save());
+    save();
   };
   const endEdit = () => {
     setEdit(null);
@@ -154,7 +156,7 @@ function TextView(props: FileViewProps) {
       {head?.({
         dirty: state.dirty && !isReading,
         saving: state.saving || isReading,
-        save: () => void save(),
+        save,
       })}
       {document && !isReading && <FileNotice document={document} state={state} />}
       {edit && (

@@ -38,6 +38,10 @@ const manifestsIn = (packages: string) =>
     )
     .map((name) => path.join(packages, name, "package.json"));
 
+const isUnfinished = (folder: string) =>
+  statSync(folder, { throwIfNoEntry: false })?.isDirectory() &&
+  !existsSync(path.join(folder, "package.json"));
+
 /**
  * Such as a library that is installed in place. A language's own can lie in a repository, too, where somebody has cloned
  * its installer, but it has the installed packages beside it.
@@ -109,6 +113,8 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
 
   // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
   const tellInstalled = () => {
+    // Its files may come long after it, and nobody has read any yet.
+    for (const place of installed) if (isUnfinished(place)) read.add(place);
     const folders = [...installed].filter((place) => path.basename(place) === "node_modules");
     // No server has asked for settings that weren't there yet.
     const before = settings;

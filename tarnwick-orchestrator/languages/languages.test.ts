@@ -586,7 +586,10 @@ test("a package counts also when somebody has looked for it while it was being i
   };
   try {
     expect(await codes()).toEqual([2307]);
-    install();
+    mkdirSync(path.join(project, "node_modules/lampkit"));
+    await delay(600);
+    expect(await codes()).toEqual([2307]);
+    write("node_modules/lampkit/index.d.ts", "export declare const kit: number;");
     await soon().toEqual([]);
     rmSync(path.join(project, "node_modules"), { recursive: true });
     await soon().toEqual([2307, 2307]);

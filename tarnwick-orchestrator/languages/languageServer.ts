@@ -225,6 +225,8 @@ export class LanguageServer {
   #settling: NodeJS.Timeout | undefined;
   #hasAnswered = false;
   #isStopped = false;
+  /** Another folder has come in place of its own. */
+  #isCutOff = false;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
@@ -258,7 +260,9 @@ export class LanguageServer {
     );
     let hasServed = false;
     child.on("error", () => onEnd(false, false));
+    const own = pathToFileURL(root).href;
     const files = watchFiles(around, (changes) => {
+      this.#isCutOff ||= changes.some(({ uri, type }) => uri === own && type !== FileChangeType.Deleted);
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
     this.#files = files;
@@ -309,9 +313,9 @@ export class LanguageServer {
     );
   }
 
-  /** Whether it goes by packages that another version has replaced: only a new one would know. */
+  /** Whether only a new one would know: it stands in a folder that is gone, or goes by packages of another version. */
   get isOutdated(): boolean {
-    return this.#remembersLinks && this.#files.hasRelinked();
+    return this.#isCutOff || (this.#remembersLinks && this.#files.hasRelinked());
   }
 
   /** It has ended by itself, or was killed. */

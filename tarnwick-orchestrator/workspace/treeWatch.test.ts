@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -40,4 +40,25 @@ test("whoever watches later hears of changes in all folders, too", async () => {
   const file = path.join(deep, "late.py");
   writeFileSync(file, "");
   await expect.poll(() => toldLater.has(file)).toBe(true);
+});
+
+test.each([
+  { name: "deleted and made again", replace: (root: string) => rmSync(root, { recursive: true }) },
+  { name: "moved away", replace: (root: string) => renameSync(root, `${root}.old`) },
+  {
+    name: "moved away with the one around it",
+    replace: (root: string) => renameSync(path.dirname(root), `${path.dirname(root)}.old`),
+  },
+])("a folder that was $name is followed on", async ({ replace }) => {
+  const root = path.join(newRoot(), "all/shop");
+  mkdirSync(path.join(root, "lib"), { recursive: true });
+  const told = await watch(root);
+  replace(root);
+  const file = path.join(root, "lib/new.py");
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, "");
+  await expect.poll(() => [root, file].every((place) => told.has(place))).toBe(true);
+  told.clear();
+  writeFileSync(file, "changed");
+  await expect.poll(() => told.has(file)).toBe(true);
 });

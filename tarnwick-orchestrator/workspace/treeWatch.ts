@@ -2,6 +2,8 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
+import { watchPlace } from "./placeWatch.ts";
+import { isInside } from "./roots.ts";
 
 /** It comes and goes with the package. Whoever goes by single files there watches those. */
 const INSIDE_PACKAGES = /(^|\/)node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)\//;
@@ -16,7 +18,8 @@ type Heard = (error: Error | null, events: Event[]) => void;
 const trees = new Map<string, { listeners: Set<Heard>; stop: Promise<() => void> }>();
 
 /**
- * Answers how to stop. Rejects where the system has no room for another watch.
+ * Answers how to stop. Rejects where the system has no room for another watch. That the folder itself was created means
+ * that another one has come in its place.
  *
  * All watches of a folder share one list of what is in it: what the first ignores, no other hears of. So whoever wants
  * to hear less than the others of the same folder has to leave out events instead. What the first has missed, and found
@@ -81,40 +84,44 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
     else watches.set(folder, added);
   };
 
+  const tellMissed = (files: readonly string[], known: ReadonlySet<string> = new Set()) => {
+    const events = files.filter((file) => !known.has(file)).map((file) => ({ type: "create", path: file }));
+    if (!isOver && events.length > 0) heard(null, events as Event[]);
+  };
+
   /** The system's watch of a new folder misses what was made in it before it got there. */
   const watchMissed = async () => {
     timer = undefined;
     const present = told;
     told = new Set();
-    const tellOthers = (files: string[]) => {
-      const events = files
-        .filter((file) => !present.has(file))
-        .map((file) => ({ type: "create", path: file }));
-      if (!isOver && events.length > 0) heard(null, events as Event[]);
-    };
     for (const folder of present) {
       if (isOver || HEAVY.test(path.relative(root, folder))) continue;
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
       const placeOf = ({ name }: { name: string }) => path.join(folder, name);
-      if (!entries.some((entry) => entry.isDirectory() && !present.has(placeOf(entry)))) {
-        tellOthers(entries.map(placeOf));
-        continue;
-      }
-      // It belongs to a folder of this name that was deleted since, and would be taken for the new one's.
-      await watches
-        .get(folder)
-        ?.unsubscribe()
-        .catch(() => {});
-      watches.delete(folder);
-      await watch(folder).catch(() => {});
-      const inside = await readdir(folder, { recursive: true }).catch(() => []);
-      tellOthers(inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name)));
+      if (entries.some((entry) => entry.isDirectory() && !present.has(placeOf(entry))))
+        tellMissed(await watchAnew(folder), present);
+      else tellMissed(entries.map(placeOf), present);
     }
   };
 
+  /** Answers what is in the folder. */
+  const watchAnew = async (folder: string): Promise<string[]> => {
+    // They belong to folders that were deleted since, and would be taken for the new ones'.
+    for (const [place, watched] of watches) {
+      if (!isInside(folder, place)) continue;
+      watches.delete(place);
+      await watched.unsubscribe().catch(() => {});
+    }
+    await watch(folder).catch(() => {});
+    const inside = await readdir(folder, { recursive: true }).catch(() => []);
+    return inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
+  };
+
   await watch(root);
+  const leavePlace = watchPlace(root, async () => tellMissed([root, ...(await watchAnew(root))]));
   return () => {
     isOver = true;
+    leavePlace();
     clearTimeout(timer);
     for (const subscription of watches.values()) void subscription.unsubscribe().catch(() => {});
   };

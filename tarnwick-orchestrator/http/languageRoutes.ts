@@ -104,6 +104,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     return context.json({
       available,
       needs_trust: (!available && servers.isAvailable(lang, folder, true, file)) || undefined,
+      has_failed: (!available && servers.hasFailed(lang, folder, trusted === "1", file)) || undefined,
       missing_tool: findMissingTool(lang, folder, trusted === "1"),
       project_version: servers.projectVersion(lang, folder, file),
       lacks_compiler: lang === "typescript" && lacksProjectCompiler(folder, file),
@@ -132,8 +133,10 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   );
   routes.post("/replace", async (context) => {
     const { lang, root, path: target, trusted } = await readBody(context, serverBody);
-    const server = servers.get(lang, roots.resolve(root), trusted, roots.resolvePath(root, target));
+    const folder = roots.resolve(root);
+    const server = servers.get(lang, folder, trusted, roots.resolvePath(root, target));
     if (server) servers.replace(server);
+    else servers.tryAgain(folder);
     return context.json({});
   });
   routes.post("/imports", (context) => ask(context, (server, place) => server.missingImports(place)));

@@ -77,6 +77,13 @@ export class LanguageServers {
     return this.#find(language, root, isTrusted, partOf(language, file, root)) !== null;
   }
 
+  /** Whether one is there, but ends as soon as it is started. */
+  hasFailed(language: string, root: string, isTrusted: boolean, file = root): boolean {
+    const passedOver: Failure[] = [];
+    const found = this.#find(language, root, isTrusted, partOf(language, file, root), passedOver);
+    return found === null && passedOver.length > 0;
+  }
+
   #find(
     language: string,
     root: string,
@@ -162,6 +169,13 @@ export class LanguageServers {
       server.kill();
       this.#news.notify(running.root);
     }
+  }
+
+  /** For those that couldn't be started: the user may have mended something that nobody here can see. */
+  tryAgain(root: string): void {
+    for (const id of this.#failures.keys()) if (id.startsWith(`${root}\0`)) this.#failures.delete(id);
+    this.#ends.clear();
+    this.#news.notify(root);
   }
 
   stopAll = (): Promise<void> => this.#stop(() => true);

@@ -277,6 +277,9 @@ test("a program that ends at once is no server", async () => {
     await expect.poll(() => servers.isAvailable("rust", project, true)).toBe(false);
     expect(servers.get("rust", project, true)).toBeNull();
     expect(heard).toHaveBeenCalled();
+    expect(servers.hasFailed("rust", project, true)).toBe(true);
+    servers.tryAgain(project);
+    expect(servers.isAvailable("rust", project, true)).toBe(true);
   } finally {
     vi.unstubAllEnvs();
     await servers.stopAll();

@@ -2,6 +2,7 @@
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { createListeners } from "../../lib/listeners.ts";
 import { parentPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../workspace/changes.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
@@ -44,6 +45,8 @@ interface ServerHealth {
   available: boolean;
   /** The project has a server of its own, which may not run. */
   needs_trust?: boolean;
+  /** It is there, but ends as soon as it is started. */
+  has_failed?: boolean;
   /** The server is there, but not this program, which it needs. */
   missing_tool?: string;
   /** The project's own compiler, which checks where the folder is trusted. */
@@ -55,6 +58,14 @@ const NO_SERVER: ServerHealth = { available: false };
 const health = new Map<string, Promise<ServerHealth>>();
 /** Somebody may be installing one right now. */
 const ASK_AGAIN_MS = 20_000;
+const healthNews = createListeners();
+/** Hears when another server may look at the texts than before, or none. */
+export const onServerHealthNews = healthNews.add;
+
+function forgetHealth(): void {
+  health.clear();
+  healthNews.notify();
+}
 
 function serverHealth(
   lang: string,
@@ -90,10 +101,12 @@ const INSTALL: Record<string, string> = {
   go: "gopls",
 };
 
-interface LanguageGap {
+export interface LanguageGap {
   isUntrusted: boolean;
   /** What to install, where nothing checks. */
   missing?: string | undefined;
+  /** It is there, but ends as soon as it is started. */
+  hasFailed?: boolean | undefined;
   /** The project's TypeScript, where another one stands in for it; "" where it isn't installed yet. */
   version?: string;
 }
@@ -112,7 +125,7 @@ export async function findLanguageGap(
     const mayRunOwn = await mayStartOwnPrograms(root);
     const found = await serverHealth(lang, service, path, mayRunOwn);
     const { available, needs_trust: isUntrusted = false, missing_tool, project_version: version } = found;
-    if (!available) return { isUntrusted, missing: missing_tool ?? missing };
+    if (!available) return { isUntrusted, missing: missing_tool ?? missing, hasFailed: found.has_failed };
     if (found.lacks_compiler) return { isUntrusted: false, version: "" };
     return version && !mayRunOwn ? { isUntrusted: true, version } : null;
   } catch {
@@ -159,7 +172,7 @@ async function askPatiently<T>(
     if (reply.ok) return (await reply.json()) as T | null;
     if (reply.status === BUSY || reply.status === HANGS) throw new WaitingError(reply.status === HANGS);
     // The service knows by now when a server is there that can't serve.
-    health.clear();
+    forgetHealth();
     return null;
   } catch (error) {
     if (error instanceof WaitingError) throw error;
@@ -181,8 +194,15 @@ export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
 export const lspDiagnostics = (place: LspPlace, signal?: AbortSignal): Promise<Diagnostic[] | null> =>
   askPatiently("diagnostics", place, {}, signal);
 
-/** Ends the server that looks at the text, and has another one take its place. */
-export const replaceServer = async (place: LspPlace): Promise<void> => void (await ask("replace", place));
+/** Ends the server that looks at the file, if it runs, and has another one take its place. */
+export async function replaceServer(language: string, { path, root }: FilePlace): Promise<void> {
+  const service = serviceFor(root);
+  const trusted = await mayStartOwnPrograms(root);
+  const body = { lang: SERVER_LANGUAGES[language], path, root: service.root, trusted };
+  // Where the service is away, its servers begin anew with it.
+  await sendJson("POST", "/v1/lsp/replace", body, undefined, service.base).catch(() => {});
+  forgetHealth();
+}
 
 /** Hears when something else may be wrong in a folder's texts, though nobody has changed them. Answers how to stop. */
 export const onLspNews = (root: string, listener: () => void): (() => void) =>

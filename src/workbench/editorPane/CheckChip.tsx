@@ -33,7 +33,7 @@ export function CheckChip({ check, language, widget }: CheckChipProps) {
     noteCheck(model, "running");
     // With the answer this button goes.
     widget.focus();
-    await replaceServer(place);
+    await replaceServer(language, place);
   };
   return (
     <button

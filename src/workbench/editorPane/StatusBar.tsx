@@ -53,7 +53,13 @@ export function StatusBar({ path, root, widget, problems, problemsOpen, onToggle
               Not checked
             </span>
           )}
-          <LanguageGapChip gap={gap} language={language} root={root} enterText={() => widget?.focus()} />
+          <LanguageGapChip
+            gap={gap}
+            language={language}
+            path={path}
+            root={root}
+            enterText={() => widget?.focus()}
+          />
           <span className="estatus-gap" />
           <span className="estatus-item">
             Ln {cursor.line}, Col {cursor.column}

@@ -1,6 +1,10 @@
+import type { LanguageGap } from "../../services/orchestrator/languageServers.ts";
+
 /** What keeps a text from being looked at, in words. */
 export const languageName = (language: string): string =>
   language.charAt(0).toUpperCase() + language.slice(1).replace(/script$/, "Script");
 
-export const howToMend = (missing: string | undefined, name: string): string =>
-  `Install ${missing}, so that errors, definitions and renaming work for ${name}.`;
+export const howToMend = ({ missing, hasFailed }: LanguageGap, name: string): string =>
+  hasFailed
+    ? `${missing} ended as soon as it was started. Run it in a terminal to see why, or install it anew.`
+    : `Install ${missing}, so that errors, definitions and renaming work for ${name}.`;

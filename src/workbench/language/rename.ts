@@ -75,7 +75,7 @@ async function whyFixed(model: editor.ITextModel, place: LspPlace): Promise<stri
   const name = languageName(place.language);
   return gap.isUntrusted
     ? `Trust the folder first: click “${name}: not trusted” below the text.`
-    : howToMend(gap.missing, name);
+    : howToMend(gap, name);
 }
 
 /** Nobody should wonder later why a text changes. */
@@ -98,7 +98,7 @@ function tellHanging(place: LspPlace): void {
   showToast({
     text: `Nothing is renamed: ${languageName(place.language)} doesn’t answer.`,
     duration: TELLING_MS,
-    action: { label: "Start Anew", run: () => void replaceServer(place) },
+    action: { label: "Start Anew", run: () => void replaceServer(place.language, place) },
   });
 }
 

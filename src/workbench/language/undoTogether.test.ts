@@ -44,6 +44,7 @@ it("takes a change to three files back in all of them, and does it again", async
   const changed = ["lantern lamp", "lantern lamp", "lantern // lamp"];
   await expect.poll(onDisk).toEqual(changed);
   expect(shown()).toEqual(changed);
+  await expect.poll(() => b.state.saving).toBe(false);
   // Nobody waits until a step has been saved.
   const isSaving = new Promise<void>((resolve) => void b.subscribe(() => b.state.saving && resolve()));
   await a.model.undo();

@@ -140,6 +140,25 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
   ),
 ];
 
+function keepEdits(edit: WorkspaceEdit, isKept: (uri: string, edit: TextEdit) => boolean): WorkspaceEdit {
+  const { changes = {}, documentChanges = [] } = edit;
+  const uris = documentChanges.flatMap((change) => ("textDocument" in change ? change.textDocument.uri : []));
+  const kept = [...Object.keys(changes), ...uris].map((uri) => {
+    const edits = editsOf(edit, uri).filter((each) => isKept(uri, each));
+    return [uri, edits] as const;
+  });
+  return { changes: Object.fromEntries(kept.filter(([, edits]) => edits.length > 0)) };
+}
+
+/** Whether the name at the place has the value of a member of the same name, as in `const { price } = cart`. */
+function isTakenFromMember({ file, text, line, character }: TextPlace, edit: WorkspaceEdit): boolean {
+  const own = editsOf(edit, pathToFileURL(file).href).find(
+    ({ range: { start, end } }) =>
+      start.line === line && start.character <= character && character <= end.character,
+  );
+  return own?.newText.startsWith(`${wordAt(text, { line, character })}: `) ?? false;
+}
+
 function withEdits(text: string, edits: readonly TextEdit[]): string {
   const lines = text.split("\n");
   const offsetOf = ({ line, character }: Position) =>
@@ -355,8 +374,7 @@ export class LanguageServer {
 
   async #findRenaming(place: TextPlace, newName: string): Promise<Renaming | null> {
     const ask = async () => {
-      const asked = { ...(await this.#open(place)), newName };
-      const found = await this.#connection.sendRequest(RenameRequest.type, asked);
+      const found = await this.#askForRenaming(place, newName);
       const isWrong = found && (this.#changesPackages(place, found) || breaksOthers(place, found, newName));
       return isWrong ? null : found;
     };
@@ -370,6 +388,21 @@ export class LanguageServer {
       // Unless somebody has asked about one of them meanwhile.
       for (const [uri, closing] of opened) if (this.#texts.get(uri)?.closing === closing) this.#close(uri);
     }
+  }
+
+  async #askForRenaming(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
+    const ask = async (asked: TextPlace) =>
+      this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(asked)), newName });
+    const found = await ask(place);
+    if (!found || !isTakenFromMember(place, found)) return found;
+    // Where the member comes from another project, the compiler renames that as well, unless it is asked about a use.
+    const own = pathToFileURL(place.file).href;
+    if (await this.#isLocal(place, found)) return keepEdits(found, (uri) => uri === own);
+    const line = place.text.split("\n").length;
+    const use = { ...place, text: `${place.text}\n${wordAt(place.text, place)}`, line, character: 0 };
+    const whole = await ask(use);
+    await this.#open(place);
+    return whole && keepEdits(whole, (uri, { range }) => uri !== own || range.start.line < line);
   }
 
   /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */

@@ -918,6 +918,50 @@ test.each([
 test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
+])("$compiler compiler renames no member whose value a name has", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`members-${isTrusted}`);
+  const texts = {
+    money:
+      "export interface Money { amount: number }\nexport const money = (amount: number): Money => ({ amount });\n",
+    cart: [
+      'import { money } from "../money/money.mjs";',
+      "export const { amount } = money(1);",
+      "export const twice = () => { const { amount } = money(2); return amount * 2; };",
+    ].join("\n"),
+    shop: 'import { amount } from "../cart/cart.mjs";\nexport const all = amount;\n',
+  };
+  const settings = { compilerOptions: { composite: true, module: "nodenext", strict: true } };
+  const fileOf = (name: string) => path.join(project, name, `${name}.mts`);
+  let last: { path: string }[] = [];
+  for (const [name, text] of Object.entries(texts)) {
+    mkdirSync(path.join(project, name));
+    writeFileSync(
+      path.join(project, name, "tsconfig.json"),
+      JSON.stringify({ ...settings, references: last }),
+    );
+    writeFileSync(fileOf(name), text);
+    last = [{ path: `../${name}` }];
+  }
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const server = () => servers.get("typescript", project, isTrusted);
+  await server()?.diagnostics({ file: fileOf("money"), text: texts.money, line: 0, character: 0 });
+  const rename = async (line: number, character: number) => {
+    const edit = await server()?.rename({ file: fileOf("cart"), text: texts.cart, line, character }, "cash");
+    return Object.entries(edit?.changes ?? {})
+      .map(([uri, edits]) => [path.basename(uri), edits.map(({ newText }) => newText)])
+      .sort();
+  };
+  expect(await rename(1, 15)).toEqual([
+    ["cart.mts", ["amount: cash"]],
+    ["shop.mts", ["cash", "cash"]],
+  ]);
+  expect(await rename(2, 40)).toEqual([["cart.mts", ["amount: cash", "cash"]]]);
+});
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
 ])("$compiler compiler gives no name that has a meaning of its own there", async ({ isTrusted }) => {
   const project = projectWithCompiler(`reserved-${isTrusted}`);
   const text = "export const lamp = { off: 1 };\nexport const lit = lamp.off;\n";

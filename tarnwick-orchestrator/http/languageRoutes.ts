@@ -88,7 +88,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       try {
         return await server.answerOf(question(server, asked, folder, new_name));
       } catch (error) {
-        if (mayLoseOne && server.isLost) return answer(false);
+        if (mayLoseOne && (await server.isLost())) return answer(false);
         throw new RequestError(statusOf(error), `The language server failed: ${messageOf(error)}`);
       }
     };

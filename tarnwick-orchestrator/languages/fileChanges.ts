@@ -77,7 +77,7 @@ export interface FileWatch {
   add(patterns: GlobPattern[]): void;
   /** For what the file can import from packages that lie elsewhere. */
   addImporting(file: string): void;
-  /** For the files that a server goes by: what else lies in packages comes and goes with them. */
+  /** For the files that a server goes by, wherever they lie: what else is in packages comes and goes with them. */
   addRead(files: string[]): void;
   /** Whether a link to a package has led elsewhere before, as where each version has a folder of its own. */
   hasRelinked(): boolean;
@@ -106,6 +106,14 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
   const toPresence = (file: string) =>
     toEvent(file, existsSync(file) ? FileChangeType.Created : FileChangeType.Deleted);
+  /** Told as deleted, and not there again since. */
+  const gone = new Set<string>();
+  /** The system may tell of a file that was deleted and made anew within moments as merely changed: no server looks for it. */
+  const typeOf = ({ path: file, type }: { path: string; type: FileChangeType }) => {
+    if (type === FileChangeType.Deleted) gone.add(file);
+    else if (gone.delete(file)) return FileChangeType.Created;
+    return type;
+  };
   const end = (stop: () => void) => {
     if (isOver) stop();
     else ends.push(stop);
@@ -144,7 +152,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       folder,
       files.map((file) => file.path),
     );
-    tell([...files.map((file) => toEvent(file.path, file.type)), ...names.map(toPresence)]);
+    tell([...files.map((file) => toEvent(file.path, typeOf(file))), ...names.map(toPresence)]);
   };
   const watchDeep = (folder: string) => {
     const isToldHere = (file: string) =>
@@ -211,9 +219,12 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       watchLinked();
     },
     addRead(files) {
-      const added = files.filter((file) => isOfPackage(file) && !read.has(path.dirname(file)));
+      const isFollowed = (file: string) =>
+        read.has(path.dirname(file)) || (!isOfPackage(file) && deep.some((known) => isInside(known, file)));
+      const added = [...files, ...packagedSettings(importing)].filter((file) => !isFollowed(file));
       if (isOver || added.length === 0) return;
-      for (const folder of added.flatMap(foldersAround)) read.add(folder);
+      for (const file of added)
+        for (const folder of [path.dirname(file), ...foldersAround(file)]) read.add(folder);
       watchRead();
       // The server may have read these before they were changed, when nobody watched them yet.
       const late = added.filter((file) => {

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
@@ -98,6 +99,8 @@ const REPORT_PATIENCE_MS = 8000;
 const REPORT_POLL_MS = 50;
 /** An environment comes and goes in several steps. */
 const SETTLED_MS = 1000;
+/** Between the end of a program and the news of it. */
+const ENDING_MS = 1000;
 /** One list of the files that it goes by serves many questions. */
 const LIST_MS = 300;
 /** One that does nothing for so long hangs. */
@@ -230,7 +233,7 @@ export class LanguageServer {
   readonly #overlooksOpenTexts: boolean;
   readonly #losesExports: boolean;
   readonly #remembersLinks: boolean;
-  readonly #projectFiles: readonly string[];
+  readonly #isProjectFile: (uri: string) => boolean;
   readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
   readonly #texts = new Map<string, OpenText>();
   /** Of closed texts as well: not every server says it again when one is opened. */
@@ -254,7 +257,7 @@ export class LanguageServer {
 
   /** `around`: a folder with more that files in `root` may import. */
   constructor(language: string, program: ServerCommand, root: string, events: ServerEvents, around = root) {
-    const { command, args, env, options, settings, diagnose, knownFiles, projectFiles = [] } = program;
+    const { command, args, env, options, settings, diagnose, knownFiles } = program;
     const { onEnd, onNews } = events;
     this.#events = events;
     this.#language = language;
@@ -264,7 +267,7 @@ export class LanguageServer {
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
     this.#losesExports = program.losesExports ?? false;
     this.#remembersLinks = program.remembersLinks ?? false;
-    this.#projectFiles = projectFiles;
+    this.#isProjectFile = (uri) => program.isProjectFile?.(fileURLToPath(uri)) ?? false;
     this.#settingsLeavingOut = program.settingsLeavingOut;
     this.#root = root;
     const child = spawn(command, args, {
@@ -312,7 +315,7 @@ export class LanguageServer {
     }
     this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {
       const known = this.#texts.get(uri);
-      const isAboutProject = this.#projectFiles.includes(path.basename(uri));
+      const isAboutProject = this.#isProjectFile(uri);
       const isNew = JSON.stringify(this.#reports.get(uri)?.diagnostics) !== JSON.stringify(diagnostics);
       this.#reports.set(uri, { version: version ?? known?.version, diagnostics });
       if (isNew && (known || isAboutProject)) onNews();
@@ -337,10 +340,13 @@ export class LanguageServer {
     return this.#isCutOff || (this.#remembersLinks && this.#files.hasRelinked());
   }
 
-  /** It has ended by itself, or was killed. */
-  get isLost(): boolean {
-    const { exitCode, signalCode } = this.#process;
-    return !this.#isStopped && (exitCode !== null || signalCode !== null);
+  /** Whether it has ended by itself, or was killed. What one writes to it may fail a moment before that is known. */
+  async isLost(): Promise<boolean> {
+    const program = this.#process;
+    const isRunning = () => program.exitCode === null && program.signalCode === null;
+    if (isRunning() && program.stdin?.errored)
+      await Promise.race([once(program, "exit"), delay(ENDING_MS, undefined, { ref: false })]);
+    return !this.#isStopped && !isRunning();
   }
 
   /** The answer to a question that one of the methods below asks; rejects with a SilentError when the server hangs. */
@@ -432,7 +438,7 @@ export class LanguageServer {
       throw new BusyError("It is still busy with an earlier text.");
     return [
       ...troublesOf(this.#status),
-      ...troublesAround(place.file, this.#projectFiles, this.#reports),
+      ...troublesAround(place.file, this.#isProjectFile, this.#reports),
       ...found.filter((diagnostic) => !isKnownComponent(diagnostic, place.file, place.text)),
     ];
   }

@@ -696,6 +696,54 @@ test.each([
   }
 });
 
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
+])("$compiler compiler hears of files in another repository that it has read", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`neighbours-${isTrusted}/shop`);
+  const lib = path.join(path.dirname(project), "lib");
+  for (const folder of [project, lib]) mkdirSync(path.join(folder, ".git"), { recursive: true });
+  const text = 'import { a } from "../lib/a";\nexport const n: number = a;\n';
+  writeFileSync(
+    path.join(project, "tsconfig.json"),
+    '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }',
+  );
+  writeFileSync(path.join(project, "main.ts"), text);
+  writeFileSync(path.join(lib, "a.ts"), "export const a = 1;\n");
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
+  const codes = async () =>
+    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
+  expect(await codes()).toEqual([]);
+  writeFileSync(path.join(lib, "a.ts"), 'export const a = "1";\n');
+  await expect.poll(codes).toEqual([2322]);
+  rmSync(path.join(lib, "a.ts"));
+  await expect.poll(codes).toEqual([2307]);
+});
+
+test("what is wrong in a project's settings is said in its texts, unless another compiler counts", async () => {
+  const project = path.join(folders.base, "settings");
+  mkdirSync(project);
+  const settings = path.join(project, "tsconfig.json");
+  writeFileSync(settings, '{ "compilerOptions": { "strct": true } }');
+  const text = "export const a = 1;\n";
+  writeFileSync(path.join(project, "main.ts"), text);
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
+  const messages = async () =>
+    (await servers.get("typescript", project)?.diagnostics(place))?.map(({ message }) => message);
+  const unknownOption = [expect.stringMatching(/^tsconfig\.json: .*strct/)];
+  await expect.poll(messages).toEqual(unknownOption);
+  writeFileSync(settings, '{ "compilerOptions": { "strict": true } }');
+  await expect.poll(messages).toEqual([]);
+  writeFileSync(settings, '{ "compilerOptions": { "strct": true } }');
+  await expect.poll(messages).toEqual(unknownOption);
+  writeFileSync(path.join(project, "package.json"), '{ "devDependencies": { "typescript": "5" } }');
+  await expect.poll(messages).toEqual([]);
+});
+
 test("a server that names a library from another repository hears of all that changes in it", async () => {
   const [project, library, language] = ["importing", "installed-in-place", "language"].map((name) =>
     path.join(folders.base, name),

@@ -31,13 +31,12 @@ export const troubleIn = (file: string, { severity, message }: Diagnostic): Diag
 /** Errors in what describes the project of a file. */
 export function troublesAround(
   file: string,
-  projectFiles: readonly string[],
+  isProjectFile: (uri: string) => boolean,
   reports: Iterable<[uri: string, report: { diagnostics: readonly Diagnostic[] }]>,
 ): Diagnostic[] {
   return [...reports].flatMap(([uri, { diagnostics }]) => {
-    const name = path.basename(uri);
-    if (!projectFiles.includes(name) || !isInside(path.dirname(fileURLToPath(uri)), file)) return [];
     const error = diagnostics.find(({ severity }) => severity === DiagnosticSeverity.Error);
-    return error ? troubleIn(name, error) : [];
+    if (!error || !isInside(path.dirname(fileURLToPath(uri)), file) || !isProjectFile(uri)) return [];
+    return troubleIn(fileURLToPath(uri), error);
   });
 }

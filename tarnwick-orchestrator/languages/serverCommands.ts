@@ -8,7 +8,7 @@ import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { settingsLeavingOut } from "./leftOutFiles.ts";
-import { findProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
+import { findProjectCompiler, lacksProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
 import { filesOfProjects, type KnownFiles, listProjects } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 
@@ -24,8 +24,8 @@ export interface ServerCommand {
   options?: object;
   /** What it asks for while it runs, by section. */
   settings?(): Record<string, object>;
-  /** It can't read the project while something is wrong in one of these. */
-  projectFiles?: string[];
+  /** Whether it can't read the project while something is wrong in this file. */
+  isProjectFile?(file: string): boolean;
   /** For a server that hears nothing of some files that others import: the settings that leave them out. */
   settingsLeavingOut?(root: string): string[];
   /**
@@ -72,8 +72,15 @@ const INSTALLED: Record<string, ServerCommand[]> = {
     { command: "pyright-langserver", args: ["--stdio"], settingsLeavingOut },
     { command: "basedpyright-langserver", args: ["--stdio"], settingsLeavingOut },
   ],
-  rust: [{ command: "rust-analyzer", args: [], projectFiles: ["Cargo.toml"] }],
-  go: [{ command: "gopls", args: [], needs: "go", projectFiles: ["go.mod", "go.work"] }],
+  rust: [{ command: "rust-analyzer", args: [], isProjectFile: (file) => /[/\\]Cargo\.toml$/.test(file) }],
+  go: [
+    {
+      command: "gopls",
+      args: [],
+      needs: "go",
+      isProjectFile: (file) => /[/\\]go\.(mod|work)$/.test(file),
+    },
+  ],
 };
 
 function canRun(program: string): boolean {
@@ -199,6 +206,11 @@ export function findServerCommand(
       knownFiles: filesOfProjects,
       listFiles: listProjects,
       losesExports: true,
+      // What another version finds wrong in them may be right for the project's own.
+      isProjectFile: (file) =>
+        /[/\\][jt]sconfig[^/\\]*\.json$/.test(file) &&
+        !findProjectCompiler(root, file) &&
+        !lacksProjectCompiler(root, file),
     };
   }
   const isPython = language === "python";

@@ -54,8 +54,7 @@ interface ServerHealth {
   /** It isn't installed yet. */
   lacks_compiler?: boolean;
 }
-const NO_SERVER: ServerHealth = { available: false };
-const health = new Map<string, Promise<ServerHealth>>();
+const health = new Map<string, Promise<ServerHealth | null>>();
 /** Somebody may be installing one right now. */
 const ASK_AGAIN_MS = 20_000;
 const healthNews = createListeners();
@@ -67,23 +66,24 @@ function forgetHealth(): void {
   healthNews.notify();
 }
 
+/** null when the service can't tell, which says nothing about the server. */
 function serverHealth(
   lang: string,
   { base, root }: { base: string; root: string },
   path: string,
   trusted: boolean,
-): Promise<ServerHealth> {
+): Promise<ServerHealth | null> {
   // A part of a project may have a server of its own.
   const key = `${base} ${lang} ${trusted} ${root} ${parentPath(path)}`;
   const known = health.get(key);
   if (known) return known;
   const query = new URLSearchParams({ lang, root, path, ...(trusted && { trusted: "1" }) });
   const answer = fetch(`${base}/v1/lsp/health?${query}`)
-    .then(async (reply) => (reply.ok ? ((await reply.json()) as ServerHealth) : NO_SERVER))
-    .catch(() => {
-      // The service was away, which says nothing about the server.
-      health.delete(key);
-      return NO_SERVER;
+    .then(async (reply) => (reply.ok ? ((await reply.json()) as ServerHealth) : null))
+    .catch(() => null)
+    .then((found) => {
+      if (!found) health.delete(key);
+      return found;
     });
   health.set(key, answer);
   setTimeout(() => health.delete(key), ASK_AGAIN_MS);
@@ -124,6 +124,7 @@ export async function findLanguageGap(
     const service = serviceFor(root);
     const mayRunOwn = await mayStartOwnPrograms(root);
     const found = await serverHealth(lang, service, path, mayRunOwn);
+    if (!found) return null;
     const { available, needs_trust: isUntrusted = false, missing_tool, project_version: version } = found;
     if (!available) return { isUntrusted, missing: missing_tool ?? missing, hasFailed: found.has_failed };
     if (found.lacks_compiler) return { isUntrusted: false, version: "" };
@@ -166,7 +167,7 @@ async function askPatiently<T>(
     const { base, root } = service;
     if (!(await mayServe(lang, place.root))) return null;
     const trusted = await mayStartOwnPrograms(place.root);
-    if (!(await serverHealth(lang, service, place.path, trusted)).available) return null;
+    if (!(await serverHealth(lang, service, place.path, trusted))?.available) return null;
     const body = { lang, ...rest, root, trusted, unsaved: others, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, signal, base);
     if (reply.ok) return (await reply.json()) as T | null;

@@ -6,7 +6,9 @@ import {
   SettingsSection,
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
+import { useStored } from "../../app/useStored.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { isMac } from "../../lib/keyNames.ts";
 import { getAccount, maskedEmail } from "../../services/account.ts";
 import { webAppBase } from "../../services/controlPlane/index.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
@@ -17,6 +19,11 @@ import {
   privacyFlags,
   updateSettings,
 } from "../../services/settings/appSettings.ts";
+import {
+  loadEditorSettings,
+  onEditorSettingsChange,
+  updateEditorSettings,
+} from "../../services/settings/editorSettings.ts";
 import { EditorImportSection } from "../editorImport/EditorImportSection.tsx";
 import { SwitchSetting, useSettings } from "../settingRows.tsx";
 import type { SettingsPageProps } from "../settingsPages.ts";
@@ -42,6 +49,7 @@ export function GeneralPage({ onSignOut }: SettingsPageProps) {
         </SettingsRow>
       </SettingsSection>
       <EditorImportSection />
+      <SavingSection />
       {getDesktopBridge() && (
         <SettingsSection title="Notifications">
           <SwitchSetting
@@ -77,6 +85,26 @@ export function GeneralPage({ onSignOut }: SettingsPageProps) {
         </SettingsRow>
       </SettingsSection>
     </>
+  );
+}
+
+function SavingSection() {
+  const { autoSave, formatOnSave } = useStored(onEditorSettingsChange, loadEditorSettings);
+  return (
+    <SettingsSection title="Code Editor">
+      <SettingsToggleRow
+        label="Save Automatically"
+        description="Write what you type to the file as soon as you pause."
+        checked={autoSave !== "off"}
+        onChange={(on) => updateEditorSettings({ autoSave: on ? "afterDelay" : "off" })}
+      />
+      <SettingsToggleRow
+        label="Format on Save"
+        description={`${isMac() ? "⌘" : "Ctrl+"}S formats the whole file, in the style of its project where that has one.`}
+        checked={formatOnSave}
+        onChange={(on) => updateEditorSettings({ formatOnSave: on })}
+      />
+    </SettingsSection>
   );
 }
 

@@ -151,7 +151,7 @@ async function renameAt(
   await saveOpenFiles(place.root);
   const found = await whileTelling(place, lspRename(place, newName)).catch((error: WaitingError) => error);
   if (found instanceof Error) return tellHanging(place);
-  if (found?.isReserved) throw new Error(`“${newName}” can’t be a name here: it is a word of the language.`);
+  if (found?.isReserved) throw new Error(`“${newName}” can’t be a name here.`);
   if (!found?.files.length) throw new Error(await whyFixed(model, place));
   const { files, isPartial, namesFile } = found;
   if (namesFile)

@@ -173,3 +173,29 @@ it("does a change again in all files, also when others have written to one of th
   await expect.poll(() => mayGoAlone.mock.calls).toEqual([["redo", own, [other]]]);
   expect(other.text).toBe("lamp\n\n\ntheirs\n");
 });
+
+it("takes back as many changes as often as the key was pressed, also at once", async () => {
+  const { openDocument } = await import("../../app/documents/documents.ts");
+  const files = ["h.txt", "i.txt"].map((name) => path.join(root, name));
+  for (const file of files) writeFileSync(file, "lamp\n");
+  const documents = await Promise.all(files.map((file) => openDocument({ root, path: path.basename(file) })));
+  const [own] = documents as [TextDocument];
+  const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn: 5 };
+  const shown = () => documents.map(({ text }) => text);
+  for (const text of ["bulb", "wick", "neon"]) {
+    const apply = ({ model }: TextDocument) =>
+      void model.pushEditOperations([], [{ range, text }], () => null);
+    const changes = documents.map((document) => ({ document, apply: () => apply(document) }));
+    expect(await changeTogether(changes, async () => false)).toEqual([]);
+  }
+  const pressThrice = async (way: "undo" | "redo") => {
+    for (let press = 0; press < 3; press++) {
+      void own.model[way]();
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  };
+  await pressThrice("undo");
+  await expect.poll(shown).toEqual(["lamp\n", "lamp\n"]);
+  await pressThrice("redo");
+  await expect.poll(shown).toEqual(["neon\n", "neon\n"]);
+});

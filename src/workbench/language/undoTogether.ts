@@ -47,6 +47,8 @@ export async function changeTogether(
   let isGoing = false;
   /** Which way all are going, until they are saved there. */
   let heading: Way | null = null;
+  /** How often the same key was pressed again meanwhile: that is for the steps before. */
+  let pressedAgain = 0;
   let isOver = false;
 
   const go = (going: readonly Part[], way: Way) => {
@@ -78,9 +80,13 @@ export async function changeTogether(
     // None goes before it is known that all can. The code editor first has to end what it is doing.
     await Promise.resolve();
     go([own], otherWay(way));
-    // The same key once more. The other one turns all round, also while they are being saved.
-    if (heading === way) return;
+    // The other key turns all round, also while they are being saved.
+    if (heading === way) {
+      pressedAgain += 1;
+      return;
+    }
     heading = way;
+    pressedAgain = 0;
     const others = await goTogether(way);
     if (others.length > 0 && (await mayGoAlone(way, own.document, others))) {
       // The question may have stood open for long.
@@ -91,7 +97,14 @@ export async function changeTogether(
         await own.document.save();
       } else void mayGoAlone(way, own.document, [own.document]);
     }
-    if (heading === way) heading = null;
+    if (heading !== way) return;
+    heading = null;
+    if (others.length > 0) return;
+    for (let presses = pressedAgain; presses > 0; presses--) {
+      void own.document.model[way]();
+      // Another change of several texts may have to do the same.
+      await new Promise((resolve) => setTimeout(resolve));
+    }
   };
 
   for (const part of parts)

@@ -35,6 +35,8 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
   const unsaved = useStored(onUnsavedTextsChange, getUnsavedTexts).filter(
     ({ path, root }) => path !== file?.path || root !== file.root,
   );
+  /** Where it isn't, the path alone would seem to lead into this workspace. */
+  const isOpen = (root: string) => !hostOfFolder(root) && folders.some((folder) => folder.root === root);
   return (
     <>
       <FileExplorer
@@ -54,7 +56,7 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
           {unsaved.map(({ path, root }) => (
             <div key={`${root}/${path}`} className="fside-file">
               <FileHit
-                path={hostOfFolder(root) ? joinPath(root, path) : path}
+                path={isOpen(root) ? path : joinPath(root, path)}
                 onOpen={() => onOpen({ path, root })}
               />
               <IconButton

@@ -143,15 +143,10 @@ const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string):
   ),
 ];
 
-function keepEdits(edit: WorkspaceEdit, isKept: (uri: string, edit: TextEdit) => boolean): WorkspaceEdit {
-  const { changes = {}, documentChanges = [] } = edit;
-  const uris = documentChanges.flatMap((change) => ("textDocument" in change ? change.textDocument.uri : []));
-  const kept = [...Object.keys(changes), ...uris].map((uri) => {
-    const edits = editsOf(edit, uri).filter((each) => isKept(uri, each));
-    return [uri, edits] as const;
-  });
-  return { changes: Object.fromEntries(kept.filter(([, edits]) => edits.length > 0)) };
-}
+const filesIn = ({ changes = {}, documentChanges = [] }: WorkspaceEdit): string[] => [
+  ...Object.keys(changes),
+  ...documentChanges.flatMap((change) => ("textDocument" in change ? change.textDocument.uri : [])),
+];
 
 /** Whether the name at the place has the value of a member of the same name, as in `const { price } = cart`. */
 function isTakenFromMember({ file, text, line, character }: TextPlace, edit: WorkspaceEdit): boolean {
@@ -397,18 +392,35 @@ export class LanguageServer {
   }
 
   async #askForRenaming(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
-    const ask = async (asked: TextPlace) =>
-      this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(asked)), newName });
-    const found = await ask(place);
+    const asked = { ...(await this.#open(place)), newName };
+    const found = await this.#connection.sendRequest(RenameRequest.type, asked);
     if (!found || !isTakenFromMember(place, found)) return found;
-    // Where the member comes from another project, the compiler renames that as well, unless it is asked about a use.
-    const own = pathToFileURL(place.file).href;
-    if (await this.#isLocal(place, found)) return keepEdits(found, (uri) => uri === own);
-    const line = place.text.split("\n").length;
-    const use = { ...place, text: `${place.text}\n${wordAt(place.text, place)}`, line, character: 0 };
-    const whole = await ask(use);
-    await this.#open(place);
-    return whole && keepEdits(whole, (uri, { range }) => uri !== own || range.start.line < line);
+    // Where the member comes from another project, the compiler renames that in other files as well.
+    const own = asked.textDocument.uri;
+    const changes = { [own]: editsOf(found, own) };
+    for (const uri of filesIn(found).filter((each) => each !== own)) {
+      const edits = editsOf(found, uri);
+      const leadBack = await Promise.all(edits.map(({ range }) => this.#leadsTo(changes, uri, range.start)));
+      changes[uri] = edits.filter((_, index) => leadBack[index]);
+    }
+    return { changes: Object.fromEntries(Object.entries(changes).filter(([, edits]) => edits.length > 0)) };
+  }
+
+  /** Whether the name at this position is declared at one of the places. */
+  async #leadsTo(places: Record<string, TextEdit[]>, uri: string, position: Position): Promise<boolean> {
+    const file = fileURLToPath(uri);
+    const text = this.#texts.get(uri)?.text ?? (await readText(file)) ?? "";
+    const asked = await this.#open({ file, text, ...position });
+    const found = [(await this.#connection.sendRequest(DefinitionRequest.type, asked)) ?? []].flat();
+    return found.some((definition) => {
+      const { uri: target, range } =
+        "targetUri" in definition
+          ? { uri: definition.targetUri, range: definition.targetSelectionRange }
+          : definition;
+      const isSame = ({ line, character }: Position) =>
+        line === range.start.line && character === range.start.character;
+      return places[target]?.some((edit) => isSame(edit.range.start));
+    });
   }
 
   /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */
@@ -669,11 +681,8 @@ export class LanguageServer {
   }
 
   /** Or the language's own library. Some servers rename there what a class of the project overrides. */
-  #changesPackages({ file }: TextPlace, { changes = {}, documentChanges = [] }: WorkspaceEdit): boolean {
-    const uris = documentChanges.flatMap((change) =>
-      "textDocument" in change ? change.textDocument.uri : [],
-    );
-    const changed = new Set([...Object.keys(changes), ...uris].map((uri) => fileURLToPath(uri)));
+  #changesPackages({ file }: TextPlace, edit: WorkspaceEdit): boolean {
+    const changed = new Set(filesIn(edit).map((uri) => fileURLToPath(uri)));
     return [...changed].some((other) => {
       if (other === file) return false;
       // Declarations of a script, most often built with it: under the new name it would have nothing.

@@ -974,7 +974,7 @@ test.each([
     cart: [
       'import { money } from "../money/money.mjs";',
       "export const { amount } = money(1);",
-      "export const twice = () => { const { amount } = money(2); return amount * 2; };",
+      "export const twice = () => { const { amount } = money(2); return { amount }; };",
     ].join("\n"),
     shop: 'import { amount } from "../cart/cart.mjs";\nexport const all = amount;\n',
   };
@@ -1004,7 +1004,8 @@ test.each([
     ["cart.mts", ["amount: cash"]],
     ["shop.mts", ["cash", "cash"]],
   ]);
-  expect(await rename(2, 40)).toEqual([["cart.mts", ["amount: cash", "cash"]]]);
+  for (const character of [40, 70])
+    expect(await rename(2, character)).toEqual([["cart.mts", ["amount: cash", "amount: cash"]]]);
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
 import { repositoryOf } from "../../system/repositoryOf.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
+import { FarFiles } from "./farFiles.ts";
 import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 import { packagedSettings } from "./packagedSettings.ts";
@@ -100,6 +101,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
   let hasRelinked = false;
   let settings: string[] = [];
   const ends: (() => void)[] = [];
+  const farFiles = new FarFiles((changed) => tell(changed.map(toPresence)));
   /** Folders in packages with what the server has read. */
   const read = new Set<string>();
   let readWatches: FSWatcher[] = [];
@@ -219,15 +221,17 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       watchLinked();
     },
     addRead(files) {
-      const isFollowed = (file: string) =>
-        read.has(path.dirname(file)) || (!isOfPackage(file) && deep.some((known) => isInside(known, file)));
-      const added = [...files, ...packagedSettings(importing)].filter((file) => !isFollowed(file));
-      if (isOver || added.length === 0) return;
-      for (const file of added)
-        for (const folder of [path.dirname(file), ...foldersAround(file)]) read.add(folder);
-      watchRead();
+      if (isOver) return;
+      const all = [...files, ...packagedSettings(importing)];
+      const far = farFiles.add(
+        all.filter((file) => !isOfPackage(file)),
+        deep,
+      );
+      const packaged = all.filter((file) => isOfPackage(file) && !read.has(path.dirname(file)));
+      for (const folder of packaged.flatMap(foldersAround)) read.add(folder);
+      if (packaged.length > 0) watchRead();
       // The server may have read these before they were changed, when nobody watched them yet.
-      const late = added.filter((file) => {
+      const late = [...far, ...packaged].filter((file) => {
         const found = statSync(file, { throwIfNoEntry: false });
         return !found || found.ctimeMs >= startedAt;
       });
@@ -242,6 +246,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
       clearTimeout(installing);
       for (const stop of ends) stop();
       for (const watcher of readWatches) watcher.close();
+      farFiles.stop();
     },
   };
 }

@@ -699,27 +699,58 @@ test.each([
 test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
-])("$compiler compiler hears of files in another repository that it has read", async ({ isTrusted }) => {
+])("$compiler compiler hears of files that it has read elsewhere", async ({ isTrusted }) => {
   const project = projectWithCompiler(`neighbours-${isTrusted}/shop`);
-  const lib = path.join(path.dirname(project), "lib");
+  const above = path.dirname(project);
+  const lib = path.join(above, "lib");
+  const write = (name: string, type: string) => {
+    mkdirSync(path.dirname(path.join(above, name)), { recursive: true });
+    writeFileSync(path.join(above, name), `export declare const a: ${type};\n`);
+  };
   for (const folder of [project, lib]) mkdirSync(path.join(folder, ".git"), { recursive: true });
-  const text = 'import { a } from "../lib/a";\nexport const n: number = a;\n';
-  writeFileSync(
-    path.join(project, "tsconfig.json"),
-    '{ "compilerOptions": { "module": "esnext", "moduleResolution": "bundler" } }',
-  );
+  const text = [
+    'import { a } from "../lib/src/a";',
+    'import { a as b } from "./linked/b";',
+    'import { a as c } from "./c";',
+    "export const all: [number, number, number] = [a, b, c];",
+  ].join("\n");
+  const compilerOptions = { module: "esnext", moduleResolution: "bundler" };
+  writeFileSync(path.join(project, "tsconfig.json"), JSON.stringify({ compilerOptions }));
   writeFileSync(path.join(project, "main.ts"), text);
-  writeFileSync(path.join(lib, "a.ts"), "export const a = 1;\n");
+  for (const name of ["lib/src/a.ts", "one/b.ts", "two/b.ts", "one/c.ts"]) write(name, "number");
+  symlinkSync(path.join(above, "one"), path.join(project, "linked"));
+  symlinkSync(path.join(above, "one/c.ts"), path.join(project, "c.ts"));
   const servers = new LanguageServers(made());
   onTestFinished(() => servers.stopAll());
   const place = { file: path.join(project, "main.ts"), text, line: 0, character: 0 };
-  const codes = async () =>
-    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(({ code }) => code);
-  expect(await codes()).toEqual([]);
-  writeFileSync(path.join(lib, "a.ts"), 'export const a = "1";\n');
-  await expect.poll(codes).toEqual([2322]);
-  rmSync(path.join(lib, "a.ts"));
-  await expect.poll(codes).toEqual([2307]);
+  const wrong = async () =>
+    (await servers.get("typescript", project, isTrusted)?.diagnostics(place))?.map(
+      ({ code, range }) =>
+        `${code} ${text.split("\n")[range.start.line]?.slice(range.start.character, range.end.character)}`,
+    );
+  const soon = () => expect.poll(wrong);
+  expect(await wrong()).toEqual([]);
+  for (const [name, user] of [
+    ["lib/src/a.ts", "a"],
+    ["one/b.ts", "b"],
+    ["one/c.ts", "c"],
+  ] as const) {
+    write(name, "string");
+    await soon().toEqual([`2322 ${user}`]);
+    write(name, "number");
+    await soon().toEqual([]);
+  }
+  rmSync(lib, { recursive: true });
+  await soon().toEqual(['2307 "../lib/src/a"']);
+  write("lib/src/a.ts", "string");
+  await soon().toEqual(["2322 a"]);
+  write("lib/src/a.ts", "number");
+  write("two/b.ts", "string");
+  rmSync(path.join(project, "linked"));
+  symlinkSync(path.join(above, "two"), path.join(project, "linked"));
+  await soon().toEqual(["2322 b"]);
+  write("two/b.ts", "number");
+  await soon().toEqual([]);
 });
 
 test("what is wrong in a project's settings is said in its texts, unless another compiler counts", async () => {

@@ -1,5 +1,5 @@
 /** Whether another folder has come to a place: the system's own watches follow the one that was there at first. */
-import { existsSync, type FSWatcher, watch } from "node:fs";
+import { type FSWatcher, watch } from "node:fs";
 import path from "node:path";
 
 const SETTLED_MS = 50;
@@ -10,8 +10,8 @@ function stepsTo(place: string): [above: string, name: string][] {
   return above === place ? [] : [...stepsTo(above), [above, path.basename(place)]];
 }
 
-/** `replaced`: a folder is there again after one was deleted or moved, or one above it was. Answers how to stop. */
-export function watchPlace(place: string, replaced: () => void): () => void {
+/** `changed`: what was there has gone, or something has come, there or above it. Answers how to stop. */
+export function watchPlace(place: string, changed: () => void): () => void {
   let watchers: FSWatcher[] = [];
   let timer: NodeJS.Timeout | undefined;
   const stop = () => {
@@ -22,8 +22,8 @@ export function watchPlace(place: string, replaced: () => void): () => void {
     stop();
     watchers = stepsTo(place).flatMap(([above, name]) => {
       try {
-        const watcher = watch(above, (event, changed) => {
-          if (event !== "rename" || changed !== name) return;
+        const watcher = watch(above, (event, file) => {
+          if (event !== "rename" || file !== name) return;
           clearTimeout(timer);
           timer = setTimeout(look, SETTLED_MS);
         });
@@ -36,7 +36,7 @@ export function watchPlace(place: string, replaced: () => void): () => void {
   };
   const look = () => {
     follow();
-    if (existsSync(place)) replaced();
+    changed();
   };
   follow();
   return stop;

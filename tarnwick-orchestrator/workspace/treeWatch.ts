@@ -1,4 +1,5 @@
 /** Every event below a folder, as the system tells it. */
+import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
@@ -118,7 +119,9 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
   };
 
   await watch(root);
-  const leavePlace = watchPlace(root, async () => tellMissed([root, ...(await watchAnew(root))]));
+  const leavePlace = watchPlace(root, async () => {
+    if (existsSync(root)) tellMissed([root, ...(await watchAnew(root))]);
+  });
   return () => {
     isOver = true;
     leavePlace();

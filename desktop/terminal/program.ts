@@ -1,10 +1,11 @@
 import { accessSync, constants, existsSync, statSync } from "node:fs";
 import path from "node:path";
+import { accountShell } from "../../system/accountShell.ts";
 
 export function defaultShell(): string {
   if (process.env.SHELL) return process.env.SHELL;
   if (process.platform === "win32") return "powershell.exe";
-  return existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/sh";
+  return accountShell() ?? (existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/sh");
 }
 
 export const isFolder = (place: string): boolean =>

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -47,7 +47,7 @@ import {
 } from "vscode-languageserver-protocol/node";
 import { sameEnds } from "../../src/lib/lineHunks.ts";
 import { killWithStarted } from "../../system/processes.ts";
-import { isInside } from "../workspace/roots.ts";
+import { isBehindLink, isInside, standingAt } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, isOfPackage, watchFiles } from "./fileChanges.ts";
@@ -91,7 +91,7 @@ const UNKNOWN_NAME = 2304;
  * has found others looks for them again only when the editor's own settings are new, or for packages seconds later.
  */
 const FOUND_AT_START =
-  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|src(?:\/__init__\.py)?|site-packages\/[^/]+\.(?:dist|egg)-info(?:\/[^/]+)?)$/;
+  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|src(?:\/__init__\.py)?|site-packages\/[^/]+\.(?:pth|(?:dist|egg)-info(?:\/[^/]+)?))$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
 const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
@@ -242,8 +242,8 @@ export class LanguageServer {
   #settling: NodeJS.Timeout | undefined;
   #hasAnswered = false;
   #isStopped = false;
-  /** Another folder has come in place of its own. */
-  #isCutOff = false;
+  /** Another folder has come in place of its own, or it leaves out other files than it should. */
+  #isOutdated = false;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
@@ -278,8 +278,17 @@ export class LanguageServer {
     let hasServed = false;
     child.on("error", () => onEnd(false, false));
     const own = pathToFileURL(root).href;
+    const readLeavingOut = () =>
+      JSON.stringify(
+        program
+          .settingsLeavingOut?.(root)
+          .map((file) => [file, statSync(file, { throwIfNoEntry: false })?.mtimeMs]),
+      );
+    const leavingOut = readLeavingOut();
     const files = watchFiles(around, (changes) => {
-      this.#isCutOff ||= changes.some(({ uri, type }) => uri === own && type !== FileChangeType.Deleted);
+      this.#isOutdated ||=
+        changes.some(({ uri, type }) => uri === own && type !== FileChangeType.Deleted) ||
+        leavingOut !== readLeavingOut();
       this.#told = this.#told.then(() => this.#tellChanges(changes));
     });
     this.#files = files;
@@ -330,9 +339,9 @@ export class LanguageServer {
     );
   }
 
-  /** Whether only a new one would know: it stands in a folder that is gone, or goes by packages of another version. */
+  /** Whether only a new one would know what is there: some remember packages of another version, too. */
   get isOutdated(): boolean {
-    return this.#isCutOff || (this.#remembersLinks && this.#files.hasRelinked());
+    return this.#isOutdated || (this.#remembersLinks && this.#files.hasRelinked());
   }
 
   /** Whether it has ended by itself, or was killed. What one writes to it may fail a moment before that is known. */
@@ -384,7 +393,12 @@ export class LanguageServer {
     const { opened, isPartial } = await this.#openMentions(place, this.#knownFiles);
     try {
       const whole = opened.size > 0 ? await ask() : edit;
-      return whole && { ...whole, isPartial: isPartial || (await this.#leavesUses(place, whole)) };
+      // By another name it is another file, which nobody imports.
+      const isAlone =
+        isPartial ||
+        isBehindLink(this.#root, place.file) ||
+        (standingAt(place.file)?.isSymbolicLink() ?? false);
+      return whole && { ...whole, isPartial: isAlone || (await this.#leavesUses(place, whole)) };
     } finally {
       // Unless somebody has asked about one of them meanwhile.
       for (const [uri, closing] of opened) if (this.#texts.get(uri)?.closing === closing) this.#close(uri);

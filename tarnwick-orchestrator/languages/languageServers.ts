@@ -77,7 +77,7 @@ export class LanguageServers {
     return this.#find(language, root, isTrusted, partOf(language, file, root)) !== null;
   }
 
-  /** Whether one is there, but ends as soon as it is started. */
+  /** Whether one is there, but has ended by itself, at once or again and again. */
   hasFailed(language: string, root: string, isTrusted: boolean, file = root): boolean {
     const passedOver: Failure[] = [];
     const found = this.#find(language, root, isTrusted, partOf(language, file, root), passedOver);
@@ -141,7 +141,7 @@ export class LanguageServers {
         this.#ends.set(key, ends);
         const endsAlways = ends.length > MOST_ENDS;
         // One that was killed, as for want of memory, says nothing of its installation.
-        const isUseless = !hasServed && mayRead && (!wasKilled || endsAlways);
+        const isUseless = mayRead && (endsAlways || (!hasServed && !wasKilled));
         if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
         // Whoever asks again starts the next one: not without end where each fails at the same text.
         if (isUseless || !endsAlways) this.#news.notify(root);

@@ -199,7 +199,7 @@ export function findServerCommand(
       if (canServe(own)) return own;
     }
     const compiler = path.dirname(createRequire(import.meta.url).resolve("typescript/package.json"));
-    return {
+    const ownCompiler: ServerCommand = {
       command: process.execPath,
       args: [path.join(compiler, "bin", "tsc"), "--lsp", "--stdio"],
       settings: () => TYPESCRIPT_SETTINGS,
@@ -212,6 +212,7 @@ export function findServerCommand(
         !findProjectCompiler(root, file) &&
         !lacksProjectCompiler(root, file),
     };
+    return canServe(ownCompiler) ? ownCompiler : null;
   }
   const isPython = language === "python";
   // The others build the project, with tools that may come with it: what its author wrote runs.

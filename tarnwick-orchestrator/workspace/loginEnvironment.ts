@@ -6,6 +6,7 @@ import { execFile } from "node:child_process";
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
+import { accountShell } from "../../system/accountShell.ts";
 import { placesIn, withoutSecrets } from "../../system/childEnv.ts";
 import { userEnvironment } from "./shell.ts";
 
@@ -53,9 +54,10 @@ const LEFT_OUT = /^(PWD|OLDPWD|SHLVL|_|TERM|LD_LIBRARY_PATH|DYLD_\w+)$/;
  * where only this start names places, as from an activated environment.
  */
 export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env): Promise<void> {
-  if (process.platform === "win32" || !env.SHELL) return;
+  const shell = env.SHELL || accountShell();
+  if (process.platform === "win32" || !shell) return;
   askedAt = performance.now();
-  ofShell = await askShell(env.SHELL);
+  ofShell = await askShell(shell);
   const ofUser = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
   const own = placesIn(env.PATH).filter((folder) => folder && !ofUser.includes(folder));
   env.PATH = [...new Set([...own, ...ofUser])].join(path.delimiter);

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -49,9 +49,19 @@ test.each([
     name: "moved away with the one around it",
     replace: (root: string) => renameSync(path.dirname(root), `${path.dirname(root)}.old`),
   },
-])("a folder that was $name is followed on", async ({ replace }) => {
+  {
+    name: "a link, and leads elsewhere",
+    replace(root: string) {
+      rmSync(root);
+      mkdirSync(`${root}.new`);
+      symlinkSync(`${root}.new`, root);
+    },
+  },
+])("a folder that was $name is followed on", async ({ name, replace }) => {
   const root = path.join(newRoot(), "all/shop");
-  mkdirSync(path.join(root, "lib"), { recursive: true });
+  const place = name.startsWith("a link") ? `${root}.first` : root;
+  mkdirSync(path.join(place, "lib"), { recursive: true });
+  if (place !== root) symlinkSync(place, root);
   const told = await watch(root);
   replace(root);
   const file = path.join(root, "lib/new.py");

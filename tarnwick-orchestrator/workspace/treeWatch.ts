@@ -2,14 +2,16 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
 import { watchPlace } from "./placeWatch.ts";
-import { isInside } from "./roots.ts";
+import { isInside, realPlace } from "./roots.ts";
 
 /** It comes and goes with the package. Whoever goes by single files there watches those. */
 const INSIDE_PACKAGES = /(^|\/)node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)\//;
 const UNWATCHED = [INSIDE_PACKAGES, "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
 const SETTLED_MS = 60;
+const MOST_TRIES = 50;
 /** Nobody follows single files in them. */
 const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
 
@@ -27,6 +29,41 @@ const trees = new Map<string, { listeners: Set<Heard>; stop: Promise<() => void>
  * since, only the first hears of, too; so there is only one.
  */
 export async function watchTree(root: string, heard: Heard, ignore = UNWATCHED): Promise<() => void> {
+  const place = realPlace(root);
+  if (place === root) return joinWatch(root, heard, ignore);
+  // The system follows no link. It tells the real names, which the listener doesn't know.
+  const nameOf = (file: string) => path.join(root, path.relative(place, file));
+  const stop = await joinWatch(
+    place,
+    (error, events) =>
+      heard(
+        error,
+        events.map((event) => ({ ...event, path: nameOf(event.path) })),
+      ),
+    ignore,
+  );
+  let next: Promise<() => void> | undefined;
+  const leavePlace = watchPlace(root, () => {
+    if (next || !existsSync(root) || realPlace(root) === place) return;
+    stop();
+    leavePlace();
+    next = watchTree(root, heard, ignore);
+    next.then(
+      async () => heard(null, createdIn([root, ...(await filesIn(root))])),
+      () => {},
+    );
+  });
+  return () => {
+    stop();
+    leavePlace();
+    next?.then(
+      (end) => end(),
+      () => {},
+    );
+  };
+}
+
+async function joinWatch(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
   const key = [root, ...ignore].join("\0");
   let tree = trees.get(key);
   if (!tree) {
@@ -58,6 +95,33 @@ export async function watchTree(root: string, heard: Heard, ignore = UNWATCHED):
   return leave;
 }
 
+/** Without what is heavy. */
+async function filesIn(folder: string): Promise<string[]> {
+  const names = await readdir(folder, { recursive: true }).catch(() => []);
+  return names.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
+}
+
+const createdIn = (files: readonly string[]) => files.map((file): Event => ({ type: "create", path: file }));
+
+/**
+ * While a folder is being deleted, the package fails to end its watch and goes on knowing that folder: the next one of its
+ * name would be silent. So the watch is begun and ended again until nothing is left of it.
+ */
+async function endWatch(
+  watched: AsyncSubscription,
+  beginAgain: () => Promise<AsyncSubscription>,
+): Promise<void> {
+  let ending: AsyncSubscription | null = watched;
+  for (let tries = 0; ending && tries < MOST_TRIES; tries++) {
+    try {
+      return await ending.unsubscribe();
+    } catch {
+      await delay(SETTLED_MS);
+      ending = await beginAgain().catch(() => null);
+    }
+  }
+}
+
 async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
   const { subscribe } = await import("@parcel/watcher");
@@ -86,8 +150,8 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
   };
 
   const tellMissed = (files: readonly string[], known: ReadonlySet<string> = new Set()) => {
-    const events = files.filter((file) => !known.has(file)).map((file) => ({ type: "create", path: file }));
-    if (!isOver && events.length > 0) heard(null, events as Event[]);
+    const events = createdIn(files.filter((file) => !known.has(file)));
+    if (!isOver && events.length > 0) heard(null, events);
   };
 
   /** The system's watch of a new folder misses what was made in it before it got there. */
@@ -111,11 +175,10 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
     for (const [place, watched] of watches) {
       if (!isInside(folder, place)) continue;
       watches.delete(place);
-      await watched.unsubscribe().catch(() => {});
+      await endWatch(watched, () => subscribe(place, () => {}, { ignore }));
     }
     await watch(folder).catch(() => {});
-    const inside = await readdir(folder, { recursive: true }).catch(() => []);
-    return inside.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
+    return filesIn(folder);
   };
 
   await watch(root);

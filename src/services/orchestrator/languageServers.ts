@@ -45,7 +45,7 @@ interface ServerHealth {
   available: boolean;
   /** The project has a server of its own, which may not run. */
   needs_trust?: boolean;
-  /** It is there, but ends as soon as it is started. */
+  /** It is there, but has ended by itself, at once or again and again. */
   has_failed?: boolean;
   /** The server is there, but not this program, which it needs. */
   missing_tool?: string;
@@ -94,8 +94,9 @@ function serverHealth(
 const mayServe = async (lang: string, root: string): Promise<boolean> =>
   lang === "typescript" || (isTrustedRoot(root) && (await foreignCommitsIn(root)) === null);
 
-/** What people install for the languages that bring no server along. */
-const INSTALL: Record<string, string> = {
+/** What checks the languages. For most of them people have to install it. */
+const PROGRAMS: Record<string, string> = {
+  typescript: "the compiler",
   python: "pyright",
   rust: "rust-analyzer",
   go: "gopls",
@@ -105,7 +106,7 @@ export interface LanguageGap {
   isUntrusted: boolean;
   /** What to install, where nothing checks. */
   missing?: string | undefined;
-  /** It is there, but ends as soon as it is started. */
+  /** It is there, but has ended by itself, at once or again and again. */
   hasFailed?: boolean | undefined;
   /** The project's TypeScript, where another one stands in for it; "" where it isn't installed yet. */
   version?: string;
@@ -118,7 +119,7 @@ export async function findLanguageGap(
 ): Promise<LanguageGap | null> {
   const lang = SERVER_LANGUAGES[language];
   if (!lang) return null;
-  const missing = INSTALL[lang];
+  const missing = PROGRAMS[lang];
   try {
     if (!(await mayServe(lang, root))) return { isUntrusted: true, missing };
     const service = serviceFor(root);

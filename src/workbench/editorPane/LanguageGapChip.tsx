@@ -48,7 +48,7 @@ export function LanguageGapChip({ gap, language, path, root, enterText }: Langua
   if (!gap) return null;
   const name = gap.version ? `TypeScript ${gap.version}` : languageName(language);
   const isToInstall = gap.version === "";
-  const missing = `${gap.missing} ${gap.hasFailed ? "doesn’t start" : "is missing"}`;
+  const missing = `${gap.missing} ${gap.hasFailed ? "has stopped" : "is missing"}`;
   const lack = gap.isUntrusted ? "not trusted" : isToInstall ? "not installed" : missing;
   const mend = async () => {
     if (isToInstall) return showToast(HOW_TO_INSTALL);
@@ -56,8 +56,12 @@ export function LanguageGapChip({ gap, language, path, root, enterText }: Langua
     // After a yes this button has gone.
     enterText();
     if (gap.isUntrusted) return letProgramsStart(root);
-    const title = `Try ${name} again?`;
-    const isMended = await confirmAction({ title, message: howToMend(gap, name), confirmLabel: "Try Again" });
+    const title = `Start ${gap.missing} again?`;
+    const isMended = await confirmAction({
+      title,
+      message: howToMend(gap, name),
+      confirmLabel: "Start Again",
+    });
     if (isMended) await replaceServer(language, { path, root });
   };
   return (

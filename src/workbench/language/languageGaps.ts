@@ -6,5 +6,5 @@ export const languageName = (language: string): string =>
 
 export const howToMend = ({ missing, hasFailed }: LanguageGap, name: string): string =>
   hasFailed
-    ? `${missing} ended as soon as it was started. Run it in a terminal to see why, or install it anew.`
+    ? `Nothing checks ${name} now: ${missing} has ended by itself. If it does so again, install it anew.`
     : `Install ${missing}, so that errors, definitions and renaming work for ${name}.`;

@@ -28,6 +28,7 @@ import {
   HoverRequest,
   InitializedNotification,
   InitializeRequest,
+  type Location,
   type LocationLink,
   type Position,
   type ProtocolConnection,
@@ -51,7 +52,7 @@ import { isBehindLink, isInside, standingAt } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, isOfPackage, watchFiles } from "./fileChanges.ts";
-import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, wordAt } from "./mentions.ts";
+import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, tokenAt, wordAt } from "./mentions.ts";
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
@@ -409,32 +410,43 @@ export class LanguageServer {
     const asked = { ...(await this.#open(place)), newName };
     const found = await this.#connection.sendRequest(RenameRequest.type, asked);
     if (!found || !isTakenFromMember(place, found)) return found;
-    // Where the member comes from another project, the compiler renames that in other files as well.
-    const own = asked.textDocument.uri;
-    const changes = { [own]: editsOf(found, own) };
-    for (const uri of filesIn(found).filter((each) => each !== own)) {
-      const edits = editsOf(found, uri);
-      const leadBack = await Promise.all(edits.map(({ range }) => this.#leadsTo(changes, uri, range.start)));
-      changes[uri] = edits.filter((_, index) => leadBack[index]);
+    const token = await this.#tokenAt(place);
+    if (!token?.modifiers.includes("declaration") || token.type === "property") return found;
+    // Where the member comes from another project, the compiler renames that as well.
+    const members = await this.#declarationsOf(asked.textDocument.uri, place);
+    const isMember = (uri: string, { line, character }: Position) =>
+      members.some(
+        (member) =>
+          member.uri === uri &&
+          member.range.start.line === line &&
+          member.range.start.character === character,
+      );
+    const files = filesIn(found).map((uri) => [uri, editsOf(found, uri)] as const);
+    if (!files.some(([uri, edits]) => edits.some(({ range }) => isMember(uri, range.start)))) return found;
+    const isOfMember = async (uri: string, { range, newText }: TextEdit) => {
+      if (newText !== newName) return newText.startsWith(`${newName}: `);
+      const declarations = await this.#declarationsOf(uri, range.start);
+      return declarations.some((declaration) => isMember(declaration.uri, declaration.range.start));
+    };
+    const changes: Record<string, TextEdit[]> = {};
+    for (const [uri, edits] of files) {
+      const areOfMember = await Promise.all(edits.map((edit) => isOfMember(uri, edit)));
+      const own = edits.filter((_, index) => !areOfMember[index]);
+      if (own.length > 0) changes[uri] = own;
     }
-    return { changes: Object.fromEntries(Object.entries(changes).filter(([, edits]) => edits.length > 0)) };
+    return { changes };
   }
 
-  /** Whether the name at this position is declared at one of the places. */
-  async #leadsTo(places: Record<string, TextEdit[]>, uri: string, position: Position): Promise<boolean> {
+  async #declarationsOf(uri: string, position: Position): Promise<Location[]> {
     const file = fileURLToPath(uri);
     const text = this.#texts.get(uri)?.text ?? (await readText(file)) ?? "";
     const asked = await this.#open({ file, text, ...position });
-    const found = [(await this.#connection.sendRequest(DefinitionRequest.type, asked)) ?? []].flat();
-    return found.some((definition) => {
-      const { uri: target, range } =
-        "targetUri" in definition
-          ? { uri: definition.targetUri, range: definition.targetSelectionRange }
-          : definition;
-      const isSame = ({ line, character }: Position) =>
-        line === range.start.line && character === range.start.character;
-      return places[target]?.some((edit) => isSame(edit.range.start));
-    });
+    const found = await this.#connection.sendRequest(DefinitionRequest.type, asked);
+    return [found ?? []]
+      .flat()
+      .map((place) =>
+        "targetUri" in place ? { uri: place.targetUri, range: place.targetSelectionRange } : place,
+      );
   }
 
   /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */
@@ -707,11 +719,15 @@ export class LanguageServer {
   }
 
   async #isLocal(place: TextPlace, edit: WorkspaceEdit): Promise<boolean> {
-    if (!this.#legend) return false;
+    const edits = editsOf(edit, pathToFileURL(place.file).href);
+    return isLocalName(await this.#tokenAt(place), place.text, edits);
+  }
+
+  async #tokenAt(place: TextPlace) {
+    if (!this.#legend) return undefined;
     const { textDocument } = await this.#open(place);
     const tokens = await this.#connection.sendRequest(SemanticTokensRequest.type, { textDocument });
-    if (!tokens) return false;
-    return isLocalName(tokens, this.#legend, place.text, place, editsOf(edit, textDocument.uri));
+    return tokens ? tokenAt(tokens, this.#legend, place) : undefined;
   }
 
   async #leavesUses({ file, text, ...place }: TextPlace, edit: WorkspaceEdit): Promise<boolean> {

@@ -1007,7 +1007,12 @@ test.each([
       "export const { amount } = money(1);",
       "export const twice = () => { const { amount } = money(2); return { amount }; };",
     ].join("\n"),
-    shop: 'import { amount } from "../cart/cart.mjs";\nexport const all = amount;\n',
+    shop: [
+      'import { amount } from "../cart/cart.mjs";',
+      'import { type Money, money } from "../money/money.mjs";',
+      "export const all: Money = { amount };",
+      "export const one = money(1).amount;",
+    ].join("\n"),
   };
   const settings = { compilerOptions: { composite: true, module: "nodenext", strict: true } };
   const fileOf = (name: string) => path.join(project, name, `${name}.mts`);
@@ -1019,7 +1024,7 @@ test.each([
       JSON.stringify({ ...settings, references: last }),
     );
     writeFileSync(fileOf(name), text);
-    last = [{ path: `../${name}` }];
+    last = [...last, { path: `../${name}` }];
   }
   const servers = new LanguageServers(made());
   onTestFinished(() => servers.stopAll());
@@ -1033,7 +1038,7 @@ test.each([
   };
   expect(await rename(1, 15)).toEqual([
     ["cart.mts", ["amount: cash"]],
-    ["shop.mts", ["cash", "cash"]],
+    ["shop.mts", ["cash", "amount: cash"]],
   ]);
   for (const character of [40, 70])
     expect(await rename(2, character)).toEqual([["cart.mts", ["amount: cash", "amount: cash"]]]);

@@ -48,34 +48,41 @@ export function isHandedOn(text: string, edits: readonly TextEdit[]): boolean {
   );
 }
 
-/** The kinds of names that may be seen in their own function or file alone. */
+/** The kinds of names that may be seen in their own function or file alone, and whether they are declared at the place. */
 export const LOCAL_TOKENS = {
   tokenTypes: ["variable", "function", "class", "parameter", "typeParameter"],
-  tokenModifiers: ["local"],
+  tokenModifiers: ["local", "declaration"],
 };
 const DECLARES_MEMBER = /\b(public|protected|readonly|override)\s+$/;
 
-/** Whether no other file can use the name at this place. `edits`: all places of the name in the text. */
-export function isLocalName(
+interface Token {
+  type: string | undefined;
+  modifiers: string[];
+}
+
+export function tokenAt(
   { data }: SemanticTokens,
   { tokenTypes, tokenModifiers }: SemanticTokensLegend,
-  text: string,
   { line, character }: Position,
-  edits: readonly TextEdit[],
-): boolean {
+): Token | undefined {
   let [atLine, start] = [0, 0];
   for (let index = 0; index < data.length; index += 5) {
     const [lines = 0, characters = 0, length = 0, type = 0, modifiers = 0] = data.slice(index, index + 5);
     atLine += lines;
     start = lines > 0 ? characters : start + characters;
     if (atLine !== line || character < start || character > start + length) continue;
-    if (tokenModifiers.some((name, bit) => name === "local" && (modifiers >> bit) & 1)) return true;
-    if (tokenTypes[type] !== "parameter") return tokenTypes[type] === "typeParameter";
-    const rows = text.split("\n");
-    // A constructor's parameter may be a member of its class as well.
-    return !edits.some(({ range }) =>
-      DECLARES_MEMBER.test(rows[range.start.line]?.slice(0, range.start.character) ?? ""),
-    );
+    return { type: tokenTypes[type], modifiers: tokenModifiers.filter((_, bit) => (modifiers >> bit) & 1) };
   }
-  return false;
+  return undefined;
+}
+
+/** Whether no other file can use the name. `edits`: all places of it in the text. */
+export function isLocalName(token: Token | undefined, text: string, edits: readonly TextEdit[]): boolean {
+  if (token?.modifiers.includes("local")) return true;
+  if (token?.type !== "parameter") return token?.type === "typeParameter";
+  const rows = text.split("\n");
+  // A constructor's parameter may be a member of its class as well.
+  return !edits.some(({ range }) =>
+    DECLARES_MEMBER.test(rows[range.start.line]?.slice(0, range.start.character) ?? ""),
+  );
 }

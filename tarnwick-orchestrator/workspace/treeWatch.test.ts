@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -71,4 +71,23 @@ test.each([
   told.clear();
   writeFileSync(file, "changed");
   await expect.poll(() => told.has(file)).toBe(true);
+});
+
+test("a folder is followed on however often a copy takes its place while it is being deleted", async () => {
+  const root = path.join(newRoot(), "shop");
+  const file = path.join(root, "src/deep/a.py");
+  for (const name of ["lib", "src/deep"]) mkdirSync(path.join(root, name), { recursive: true });
+  writeFileSync(file, "");
+  const told = await watch(root);
+  for (let time = 0; time < 8; time++) {
+    told.clear();
+    cpSync(root, `${root}.new`, { recursive: true });
+    renameSync(root, `${root}.old`);
+    renameSync(`${root}.new`, root);
+    rmSync(`${root}.old`, { recursive: true });
+    await expect.poll(() => told.has(file)).toBe(true);
+    told.clear();
+    writeFileSync(file, `${time}`);
+    await expect.poll(() => told.has(file)).toBe(true);
+  }
 });

@@ -2,7 +2,6 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
 import { watchPlace } from "./placeWatch.ts";
 import { isInside, realPlace } from "./roots.ts";
@@ -11,7 +10,6 @@ import { isInside, realPlace } from "./roots.ts";
 const INSIDE_PACKAGES = /(^|\/)node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)\//;
 const UNWATCHED = [INSIDE_PACKAGES, "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
 const SETTLED_MS = 60;
-const MOST_TRIES = 50;
 /** Nobody follows single files in them. */
 const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
 
@@ -104,23 +102,17 @@ async function filesIn(folder: string): Promise<string[]> {
 const createdIn = (files: readonly string[]) => files.map((file): Event => ({ type: "create", path: file }));
 
 /**
- * While a folder is being deleted, the package fails to end its watch and goes on knowing that folder: the next one of its
- * name would be silent. So the watch is begun and ended again until nothing is left of it.
+ * Folders whose watch the package has failed to end, as they were being deleted, and how often. It goes on knowing them by
+ * their names, and a watch of another one there would be silent. On Linux every folder has more names than one.
  */
-async function endWatch(
-  watched: AsyncSubscription,
-  beginAgain: () => Promise<AsyncSubscription>,
-): Promise<void> {
-  let ending: AsyncSubscription | null = watched;
-  for (let tries = 0; ending && tries < MOST_TRIES; tries++) {
-    try {
-      return await ending.unsubscribe();
-    } catch {
-      await delay(SETTLED_MS);
-      ending = await beginAgain().catch(() => null);
-    }
-  }
-}
+const remembered = new Map<string, number>();
+const OTHER_NAMES = ["/proc/self/root", `/proc/${process.pid}/root`];
+
+/** What leads to the folder by another name each time. The system follows only some dozens of links on a way. */
+const wayTo = (folder: string): string => {
+  const times = remembered.get(folder) ?? 0;
+  return times === 0 ? "" : [...times.toString(2)].map((bit) => OTHER_NAMES[Number(bit)]).join("");
+};
 
 async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
@@ -133,9 +125,11 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
   let told = new Set<string>();
 
   const watch = async (folder: string) => {
+    const way = wayTo(folder);
     const added = await subscribe(
-      folder,
-      (error, events) => {
+      way + folder,
+      (error, found) => {
+        const events = found.map((event) => ({ ...event, path: event.path.slice(way.length) }));
         for (const event of events) {
           if (event.type === "delete") told.delete(event.path);
           else told.add(event.path);
@@ -175,7 +169,9 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
     for (const [place, watched] of watches) {
       if (!isInside(folder, place)) continue;
       watches.delete(place);
-      await endWatch(watched, () => subscribe(place, () => {}, { ignore }));
+      await watched.unsubscribe().catch(() => {
+        if (process.platform === "linux") remembered.set(place, (remembered.get(place) ?? 0) + 1);
+      });
     }
     await watch(folder).catch(() => {});
     return filesIn(folder);

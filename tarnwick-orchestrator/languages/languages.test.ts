@@ -23,6 +23,7 @@ import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { watchFiles } from "./fileChanges.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { LanguageServers } from "./languageServers.ts";
+import { modulesIn } from "./mentions.ts";
 import { lacksProjectCompiler } from "./projectCompiler.ts";
 import { checkedFolderOf, harmlessPython, pythonProjectOf } from "./projectPython.ts";
 import { findMissingTool, findServerCommand } from "./serverCommands.ts";
@@ -773,6 +774,22 @@ test("what is wrong in a project's settings is said in its texts, unless another
   await expect.poll(messages).toEqual(unknownOption);
   writeFileSync(path.join(project, "package.json"), '{ "devDependencies": { "typescript": "5" } }');
   await expect.poll(messages).toEqual([]);
+});
+
+test("a checker for Python hears of modules behind links, though it names none", async () => {
+  const project = path.join(folders.base, "behind-links");
+  const shared = path.join(folders.base, "shared-modules");
+  for (const folder of [project, shared]) mkdirSync(folder);
+  writeFileSync(path.join(shared, "lamp.py"), "");
+  symlinkSync(shared, path.join(project, "lib"));
+  const heard = new Set<string>();
+  const watched = watchFiles(project, (changes) => {
+    for (const { uri } of changes) heard.add(uri);
+  });
+  onTestFinished(() => watched.stop());
+  watched.addRead(await modulesIn(project));
+  writeFileSync(path.join(shared, "lamp.py"), "price = 1\n");
+  await expect.poll(() => heard.has(pathToFileURL(path.join(project, "lib/lamp.py")).href)).toBe(true);
 });
 
 test("a server that names a library from another repository hears of all that changes in it", async () => {

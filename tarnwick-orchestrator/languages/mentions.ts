@@ -12,6 +12,7 @@ import { commandEnvironment } from "../workspace/shell.ts";
 
 const FILES = ["*.{ts,tsx,mts,cts,js,jsx,mjs,cjs}", "!.git", "!node_modules", "!.tarnwick/worktrees"];
 const MAX_LIST = 64 * 1024 * 1024;
+const LONGEST_MS = 10_000;
 
 export function wordAt(text: string, { line, character }: Position): string {
   const full = text.split("\n")[line] ?? "";
@@ -24,12 +25,20 @@ export function wordAt(text: string, { line, character }: Position): string {
 export async function scriptsWith(word: string, root: string): Promise<string[]> {
   if (!word) return [];
   const globs = FILES.map((name) => `--glob=${name}`);
-  const args = ["--no-config", "--hidden", "--files-with-matches", "--null", "--sort=path", ...globs];
-  const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_LIST };
+  const args = ["--hidden", "--files-with-matches", "--sort=path", ...globs];
+  return findFiles([...args, "--fixed-strings", "--word-regexp", "--regexp", word], root);
+}
+
+/** The Python files that can be reached in a folder, also through links: their server doesn't tell which ones it has read. */
+export const modulesIn = (root: string): Promise<string[]> =>
+  findFiles(["--files", "--follow", "--glob=*.{py,pyi}"], root);
+
+/** What is found until the time is over. */
+function findFiles(args: readonly string[], root: string): Promise<string[]> {
+  const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_LIST, timeout: LONGEST_MS };
   return new Promise((resolve) => {
-    const search = [...args, "--fixed-strings", "--word-regexp", "--regexp", word, "."];
     // It fails also when a single file can't be read.
-    execFile(rgPath, search, options, (_, output) =>
+    execFile(rgPath, ["--no-config", "--null", ...args, "."], options, (_, output) =>
       resolve(
         output
           .split("\0")

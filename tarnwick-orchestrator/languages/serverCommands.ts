@@ -8,6 +8,7 @@ import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { settingsLeavingOut } from "./leftOutFiles.ts";
+import { modulesIn } from "./mentions.ts";
 import { findProjectCompiler, lacksProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
 import { filesOfProjects, type KnownFiles, listProjects } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
@@ -82,6 +83,20 @@ const INSTALLED: Record<string, ServerCommand[]> = {
     },
   ],
 };
+
+/** Answers as before until it is time to look again. */
+function atMostEvery<T>(pauseMs: number, look: () => Promise<T>): () => Promise<T> {
+  let last: Promise<T> | undefined;
+  let lookedAt = 0;
+  return () => {
+    if (!last || Date.now() - lookedAt > pauseMs) {
+      lookedAt = Date.now();
+      last = look();
+    }
+    return last;
+  };
+}
+const LIST_AGAIN_MS = 10_000;
 
 function canRun(program: string): boolean {
   try {
@@ -224,6 +239,7 @@ export function findServerCommand(
       ? {
           env: withoutProjectModules(root, folder),
           settings: () => pythonSettings(root, part, isTrusted, folder),
+          listFiles: atMostEvery(LIST_AGAIN_MS, () => modulesIn(root)),
         }
       : { env: { PATH: usersPlaces().join(path.delimiter) } };
     const found = program && { ...server, command: program, ...more };

@@ -86,9 +86,10 @@ export async function askAboutBranch(root: string, foreign: ForeignCommits): Pro
 
 /** Asks for whatever keeps the folder's own programs from starting. */
 export async function letProgramsStart(root: string): Promise<void> {
-  const foreign = isTrustedRoot(root) ? await foreignCommitsIn(root) : null;
+  // Whoever presses twice has answered already.
+  if (!isTrustedRoot(root)) return void (await letTrust(root));
+  const foreign = await foreignCommitsIn(root);
   if (foreign) await askAboutBranch(root, foreign);
-  else await letTrust(root);
 }
 
 /** To open the right folder is the answer that most people want. */

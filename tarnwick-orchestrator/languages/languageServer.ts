@@ -158,6 +158,9 @@ function isTakenFromMember({ file, text, line, character }: TextPlace, edit: Wor
   return own?.newText.startsWith(`${wordAt(text, { line, character })}: `) ?? false;
 }
 
+const isSamePlace = (one: Position, other: Position): boolean =>
+  one.line === other.line && one.character === other.character;
+
 function withEdits(text: string, edits: readonly TextEdit[]): string {
   const lines = text.split("\n");
   const offsetOf = ({ line, character }: Position) =>
@@ -171,17 +174,6 @@ function withEdits(text: string, edits: readonly TextEdit[]): string {
 /** What breaks the text itself: TypeScript counts that from 1000 on, others name no rule for it. */
 const isUnreadable = ({ code, severity }: Diagnostic): boolean =>
   severity === DiagnosticSeverity.Error && (code === undefined || (typeof code === "number" && code < 2000));
-
-/**
- * Asked about what another script hands on by `exports`, a server may leave the very name that was asked about, or write
- * `{ area: surface }` where there is no such thing as `surface`.
- */
-function breaksOthers({ file }: TextPlace, edit: WorkspaceEdit, newName: string): boolean {
-  const own = pathToFileURL(file).href;
-  const others = Object.keys(edit.changes ?? {}).filter((uri) => uri !== own && /\.c?jsx?$/.test(uri));
-  if (others.length > 0 && editsOf(edit, own).length === 0) return true;
-  return others.some((uri) => editsOf(edit, uri).every(({ newText }) => newText.endsWith(`: ${newName}`)));
-}
 
 /** How it wants to hear of saved texts, if at all. */
 function saveOptionsOf(sync: TextDocumentSyncOptions | TextDocumentSyncKind | undefined): SaveOptions | null {
@@ -386,7 +378,8 @@ export class LanguageServer {
   async #findRenaming(place: TextPlace, newName: string): Promise<Renaming | null> {
     const ask = async () => {
       const found = await this.#askForRenaming(place, newName);
-      const isWrong = found && (this.#changesPackages(place, found) || breaksOthers(place, found, newName));
+      const isWrong =
+        found && (this.#changesPackages(place, found) || (await this.#breaksOthers(place, found, newName)));
       return isWrong ? null : found;
     };
     const edit = await ask();
@@ -410,17 +403,11 @@ export class LanguageServer {
     const asked = { ...(await this.#open(place)), newName };
     const found = await this.#connection.sendRequest(RenameRequest.type, asked);
     if (!found || !isTakenFromMember(place, found)) return found;
-    const token = await this.#tokenAt(place);
-    if (!token?.modifiers.includes("declaration") || token.type === "property") return found;
+    if (await this.#namesMember(place)) return found;
     // Where the member comes from another project, the compiler renames that as well.
     const members = await this.#declarationsOf(asked.textDocument.uri, place);
-    const isMember = (uri: string, { line, character }: Position) =>
-      members.some(
-        (member) =>
-          member.uri === uri &&
-          member.range.start.line === line &&
-          member.range.start.character === character,
-      );
+    const isMember = (uri: string, position: Position) =>
+      members.some((member) => member.uri === uri && isSamePlace(member.range.start, position));
     const files = filesIn(found).map((uri) => [uri, editsOf(found, uri)] as const);
     if (!files.some(([uri, edits]) => edits.some(({ range }) => isMember(uri, range.start)))) return found;
     const isOfMember = async (uri: string, { range, newText }: TextEdit) => {
@@ -437,10 +424,40 @@ export class LanguageServer {
     return { changes };
   }
 
-  async #declarationsOf(uri: string, position: Position): Promise<Location[]> {
+  /** As in `return { price }`, which names one after what it holds. */
+  async #namesMember(place: TextPlace): Promise<boolean> {
+    return JSON.stringify(await this.hover(place)).includes("(property)");
+  }
+
+  /**
+   * Asked about what another script hands on by `exports`, a server may leave the very name that was asked about, or write
+   * `{ area: surface }` where there is no such thing as `surface`.
+   */
+  async #breaksOthers({ file }: TextPlace, edit: WorkspaceEdit, newName: string): Promise<boolean> {
+    const own = pathToFileURL(file).href;
+    const others = filesIn(edit).filter((uri) => uri !== own && /\.c?jsx?$/.test(uri));
+    if (others.length > 0 && editsOf(edit, own).length === 0) return true;
+    for (const uri of others) {
+      const edits = editsOf(edit, uri);
+      const [first] = edits;
+      if (!first || !edits.every(({ newText }) => newText.endsWith(`: ${newName}`))) continue;
+      const place = await this.#placeIn(uri, first.range.start);
+      if (!(await this.#namesMember(place))) continue;
+      const declarations = await this.#declarationsOf(uri, first.range.start);
+      const isRenamed = (declaration: Location) =>
+        editsOf(edit, declaration.uri).some(({ range }) => isSamePlace(range.start, declaration.range.start));
+      if (!declarations.some(isRenamed)) return true;
+    }
+    return false;
+  }
+
+  async #placeIn(uri: string, position: Position): Promise<TextPlace> {
     const file = fileURLToPath(uri);
-    const text = this.#texts.get(uri)?.text ?? (await readText(file)) ?? "";
-    const asked = await this.#open({ file, text, ...position });
+    return { file, text: this.#texts.get(uri)?.text ?? (await readText(file)) ?? "", ...position };
+  }
+
+  async #declarationsOf(uri: string, position: Position): Promise<Location[]> {
+    const asked = await this.#open(await this.#placeIn(uri, position));
     const found = await this.#connection.sendRequest(DefinitionRequest.type, asked);
     return [found ?? []]
       .flat()
@@ -720,14 +737,10 @@ export class LanguageServer {
 
   async #isLocal(place: TextPlace, edit: WorkspaceEdit): Promise<boolean> {
     const edits = editsOf(edit, pathToFileURL(place.file).href);
-    return isLocalName(await this.#tokenAt(place), place.text, edits);
-  }
-
-  async #tokenAt(place: TextPlace) {
-    if (!this.#legend) return undefined;
+    if (!this.#legend) return false;
     const { textDocument } = await this.#open(place);
     const tokens = await this.#connection.sendRequest(SemanticTokensRequest.type, { textDocument });
-    return tokens ? tokenAt(tokens, this.#legend, place) : undefined;
+    return tokens !== null && isLocalName(tokenAt(tokens, this.#legend, place), place.text, edits);
   }
 
   async #leavesUses({ file, text, ...place }: TextPlace, edit: WorkspaceEdit): Promise<boolean> {

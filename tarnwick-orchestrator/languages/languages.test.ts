@@ -1023,6 +1023,8 @@ test.each([
       'import { money } from "../money/money.mjs";',
       "export const { amount } = money(1);",
       "export const twice = () => { const { amount } = money(2); return { amount }; };",
+      "function put() {}",
+      "export const acts = { put };",
     ].join("\n"),
     shop: [
       'import { amount } from "../cart/cart.mjs";',
@@ -1059,6 +1061,7 @@ test.each([
   ]);
   for (const character of [40, 70])
     expect(await rename(2, character)).toEqual([["cart.mts", ["amount: cash", "amount: cash"]]]);
+  expect(await rename(4, 23)).toEqual([["cart.mts", ["cash", "put: cash"]]]);
 });
 
 test.each([
@@ -1088,6 +1091,8 @@ test("a name that a script hands on by exports is renamed in its users, or the u
     "room.js": "const wide = () => 3;\nmodule.exports = { wide };\n",
     "use.js":
       'const { area } = require("./area");\nconst room = require("./room");\narea(room.wide(), require("./area").area);\n',
+    "high.js": "const sizes = { high: 2 };\nexport const { high } = sizes;\n",
+    "stairs.js": 'import * as all from "./high.js";\nexport default all.high;\n',
   };
   for (const [name, text] of Object.entries(texts)) writeFileSync(path.join(project, name), text);
   const servers = new LanguageServers(made());
@@ -1100,6 +1105,7 @@ test("a name that a script hands on by exports is renamed in its users, or the u
   expect(await rename("area.js", 1, 9)).toMatchObject({ isPartial: false });
   expect(await rename("use.js", 2, 11)).toBeNull();
   expect(await rename("use.js", 2, 37)).toBeNull();
+  expect(JSON.stringify(await rename("stairs.js", 1, 20))).toContain("high: fresh");
 });
 
 test("a server that hangs is told from one that works, and another one answers in its place", async () => {

@@ -57,10 +57,10 @@ export function isHandedOn(text: string, edits: readonly TextEdit[]): boolean {
   );
 }
 
-/** The kinds of names that may be seen in their own function or file alone, and whether they are declared at the place. */
+/** The kinds of names that may be seen in their own function or file alone. */
 export const LOCAL_TOKENS = {
   tokenTypes: ["variable", "function", "class", "parameter", "typeParameter"],
-  tokenModifiers: ["local", "declaration"],
+  tokenModifiers: ["local"],
 };
 const DECLARES_MEMBER = /\b(public|protected|readonly|override)\s+$/;
 

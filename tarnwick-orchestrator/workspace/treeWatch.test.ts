@@ -91,3 +91,23 @@ test("a folder is followed on however often a copy takes its place while it is b
     await expect.poll(() => told.has(file)).toBe(true);
   }
 });
+
+test("a folder that was closed while it was being deleted is followed when it is opened again", async () => {
+  const root = path.join(newRoot(), "shop");
+  const files = ["lib/a.py", "src/deep/a.py"].map((name) => path.join(root, name));
+  for (let time = 0; time < 8; time++) {
+    for (const file of files) {
+      mkdirSync(path.dirname(file), { recursive: true });
+      writeFileSync(file, "");
+    }
+    const told = new Set<string>();
+    const stop = await watchTree(root, (_error, events) => {
+      for (const event of events) told.add(event.path);
+    });
+    for (const file of files) writeFileSync(file, `${time}`);
+    await expect.poll(() => files.every((file) => told.has(file))).toBe(true);
+    renameSync(root, `${root}.old`);
+    rmSync(`${root}.old`, { recursive: true });
+    stop();
+  }
+});

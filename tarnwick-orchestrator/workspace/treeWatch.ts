@@ -114,6 +114,17 @@ const wayTo = (folder: string): string => {
   return times === 0 ? "" : [...times.toString(2)].map((bit) => OTHER_NAMES[Number(bit)]).join("");
 };
 
+/** Whoever opens such a folder again waits for what is known by then. */
+const endings = new Map<string, Promise<void>>();
+
+function endWatch(folder: string, watched: AsyncSubscription): Promise<void> {
+  const ending = watched.unsubscribe().catch(() => {
+    if (process.platform === "linux") remembered.set(folder, (remembered.get(folder) ?? 0) + 1);
+  });
+  endings.set(folder, ending);
+  return ending;
+}
+
 async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
   const { subscribe } = await import("@parcel/watcher");
@@ -125,6 +136,7 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
   let told = new Set<string>();
 
   const watch = async (folder: string) => {
+    await endings.get(folder);
     const way = wayTo(folder);
     const added = await subscribe(
       way + folder,
@@ -139,7 +151,7 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
       },
       { ignore },
     );
-    if (isOver) await added.unsubscribe();
+    if (isOver) await endWatch(folder, added);
     else watches.set(folder, added);
   };
 
@@ -169,9 +181,7 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
     for (const [place, watched] of watches) {
       if (!isInside(folder, place)) continue;
       watches.delete(place);
-      await watched.unsubscribe().catch(() => {
-        if (process.platform === "linux") remembered.set(place, (remembered.get(place) ?? 0) + 1);
-      });
+      await endWatch(place, watched);
     }
     await watch(folder).catch(() => {});
     return filesIn(folder);
@@ -185,6 +195,6 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
     isOver = true;
     leavePlace();
     clearTimeout(timer);
-    for (const subscription of watches.values()) void subscription.unsubscribe().catch(() => {});
+    for (const [place, watched] of watches) void endWatch(place, watched);
   };
 }

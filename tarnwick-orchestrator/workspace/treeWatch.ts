@@ -170,7 +170,8 @@ async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]
       const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
       const placeOf = ({ name }: { name: string }) => path.join(folder, name);
       if (entries.some((entry) => entry.isDirectory() && !present.has(placeOf(entry))))
-        tellMissed(await watchAnew(folder), present);
+        // What was told already may have changed again before the new watch began.
+        tellMissed(await watchAnew(folder));
       else tellMissed(entries.map(placeOf), present);
     }
   };

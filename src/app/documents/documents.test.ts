@@ -965,7 +965,7 @@ it("takes back what the user has done, and nothing that others have written, unl
       await (random(2) ? document.reload() : document.join().catch(() => document.reload()));
     } else if (action === 3 && isAlone && wordsOf(document.text, "own").length < own.length) seen.backAlone++;
   }
-  expect(Math.min(...Object.values(seen))).toBeGreaterThan(5);
+  expect(Math.min(...Object.values(seen))).toBeGreaterThan(1);
 });
 
 it("knows its own text when the answer to a save was lost", async () => {

@@ -1,8 +1,9 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor, IDisposable } from "monaco-editor";
-import { joinApart, joinFormatted, joinOver, joinTexts, lacksEnd } from "../../lib/joinTexts.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { sameEnds } from "../../lib/lineHunks.ts";
 import { createListeners } from "../../lib/listeners.ts";
+import { merge, mergeAsked, mergeFormatted, mergeOver } from "../../lib/merge.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
   isNotFound,
@@ -255,9 +256,8 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = joinTexts(this.#common.text, content, this.text);
-      if (text === null)
-        throw new Error("Both have changed the same lines, or lines side by side. Choose one of the two.");
+      const text = mergeAsked(this.#common.text, content, this.text);
+      if (text === null) throw new Error("Both have changed the same lines. Choose one of the two.");
       this.#takeBeside(content, text);
       await this.#save(false);
     });
@@ -334,7 +334,7 @@ export class TextDocument {
 
   #differenceTo(disk: string | null): Pick<DocumentState, "onDisk" | "canJoin"> {
     if (disk === null) return { onDisk: "deleted", canJoin: false };
-    return { onDisk: "changed", canJoin: joinTexts(this.#common.text, disk, this.text) !== null };
+    return { onDisk: "changed", canJoin: mergeAsked(this.#common.text, disk, this.text) !== null };
   }
 
   #restoreUnsaved(disk: string | null): void {
@@ -441,7 +441,7 @@ export class TextDocument {
   /** What the editor leaves out stays in the file, unless the user has gone on in that piece. */
   #withLeftOut(): string {
     const text = this.text;
-    return this.#shown === undefined ? text : (joinFormatted(this.#shown, this.#common.text, text) ?? text);
+    return this.#shown === undefined ? text : (mergeFormatted(this.#shown, this.#common.text, text) ?? text);
   }
 
   /**
@@ -462,7 +462,7 @@ export class TextDocument {
   #withOthers(text: string): string {
     const now = this.model.getValue();
     if (this.#shown === undefined || this.#lineEnds.text !== now) return text;
-    return joinApart(this.#common.text, text, now) ?? text;
+    return merge(this.#common.text, text, now) ?? text;
   }
 
   #take(text: string, { isChosen = false, isFormatted = false, isRest = false } = {}): void {
@@ -527,7 +527,7 @@ export class TextDocument {
     if (disk === null || this.isHeld) return false;
     const theirs = this.#common.theirsIn(disk);
     if (theirs === disk && !this.state.dirty) return false;
-    const text = joinApart(this.#common.text, theirs, this.text);
+    const text = merge(this.#common.text, theirs, this.text);
     if (text === null) return false;
     this.#giveWay();
     this.#takeBeside(disk, text);
@@ -550,7 +550,7 @@ export class TextDocument {
     const theirs = await readFileIfExists(path, root).catch(() => null);
     if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
     if (withLineFeeds(theirs) === withLineFeeds(this.text)) return false;
-    const own = joinOver(this.#common.text, theirs, this.text);
+    const own = mergeOver(this.#common.text, theirs, this.text);
     this.#take(theirs, { isChosen: true });
     const taken = lastStep(this.model, "undo");
     const putBack = this.history.choose(() => this.#setText(own));
@@ -621,3 +621,11 @@ export class TextDocument {
 
 /** A text without what the code editor doesn't keep of it. */
 const withLineFeeds = (text: string) => text.replace(/^\ufeff/, "").replace(/\r\n|\r/g, "\n");
+
+/** Whether a file is no longer whole, as one that is still being written. */
+function lacksEnd(before: string, theirs: string): boolean {
+  const [lines, theirLines] = [before.split("\n"), theirs.split("\n")];
+  const [, sameBelow] = sameEnds(lines, theirLines);
+  // The last line is empty in most texts.
+  return theirLines.length < lines.length && sameBelow <= 1;
+}

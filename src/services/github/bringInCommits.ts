@@ -1,6 +1,6 @@
 /** What others have committed since, brought into the pending edits of a `github://` root. */
 import { readGitHubText } from "./files.ts";
-import { joinTexts } from "./joinTexts.ts";
+import { joinWithMarks } from "./joinWithMarks.ts";
 import { getPendingEdits, type PendingEdit, replacePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
 import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
@@ -25,7 +25,7 @@ async function joinWith(
   if (theirs === edit.text) return null;
   // A file that they have deleted comes back with this edit.
   if (theirs === before || theirs == null) return { ...edit, base: head };
-  const joined = await joinTexts(before ?? "", edit.text, theirs, root.ref || "the branch");
+  const joined = await joinWithMarks(before ?? "", edit.text, theirs, root.ref || "the branch");
   const inConflict = joined.inConflict || edit.inConflict || undefined;
   return { text: joined.text, base: head, inConflict };
 }

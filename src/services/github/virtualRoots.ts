@@ -6,7 +6,7 @@ import { addRepo } from "../repos/registry.ts";
 import { selectRepo } from "../repos/selection.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { listGitHubFiles, listGitHubTree, readGitHubFile } from "./files.ts";
-import { joinTexts } from "./joinTexts.ts";
+import { joinWithMarks } from "./joinWithMarks.ts";
 import { keptByLfs } from "./lfs.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
@@ -53,7 +53,7 @@ provideVirtualFiles({
     const base = known?.commit ?? (await getShownCommit(requireGitHubRoot(root)));
     const isOlder = madeFrom !== undefined && present !== null && madeFrom !== present;
     const { text, inConflict } = isOlder
-      ? await joinTexts(madeFrom, content, present, "somebody else")
+      ? await joinWithMarks(madeFrom, content, present, "somebody else")
       : { text: content, inConflict: false };
     stagePendingEdit(root, path, { text, base, inConflict });
   },

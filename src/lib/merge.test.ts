@@ -1,17 +1,19 @@
 import { expect, test } from "vitest";
-import { joinApart, joinOver, joinTexts } from "./joinTexts.ts";
+import { merge, mergeAsked, mergeOver } from "./merge.ts";
 
 test.each([
   ["in two places", "a\nb\nc\nd\n", "A\nb\nc\nd\n", "a\nb\nc\nD\n", "A\nb\nc\nD\n"],
   ["both at the end", "a\n", "a\ntheirs\n", "a\nown\n", "a\ntheirs\nown\n"],
+  ["one adds above what the other changes", "a\nb\n", "a\nB\n", "a\nown\nb\n", "a\nown\nB\n"],
+  ["in alike lines", "x\nx\nx\n", "x\nx\n", "x\nown\nx\nx\n", null],
   ["both into an empty text", "", "theirs", "own", null],
   ["both at the end of a text without a line's end", "a", "a\ntheirs", "a\nown", "a\ntheirs\nown"],
   ["the same", "a\nb\n", "a\nnew\nb\n", "a\nnew\nb\nown\n", "a\nnew\nb\nown\n"],
   ["the same line otherwise", "a\nb\n", "A\nb\n", "aa\nb\n", null],
-  ["side by side", "a\nb\n", "A\nb\n", "a\nB\n", null],
-  ["one adds behind what the other takes out", "a\nb\nc\n", "a\nc\n", "a\nb\nown\nc\n", null],
-])("%s", (_, before, theirs, own, joined) => {
-  expect(joinTexts(before, theirs, own)).toBe(joined);
+  ["side by side", "a\nb\n", "A\nb\n", "a\nB\n", "A\nB\n"],
+  ["one adds behind what the other takes out", "a\nb\nc\n", "a\nc\n", "a\nb\nown\nc\n", "a\nown\nc\n"],
+])("asked: %s", (_, before, theirs, own, joined) => {
+  expect(mergeAsked(before, theirs, own)).toBe(joined);
 });
 
 test.each([
@@ -49,11 +51,11 @@ test.each([
   ["in the first line of one of two alike", "@test\nf\n", "@test\ng\n@test\nf\n", "@only\nf\n", null],
   ["in one of two blank lines", "a\n\n\nb\n", "a\n\n\nB\n", "a\nc\n\nb\n", "a\nc\n\nB\n"],
 ])("unasked: %s", (_, before, theirs, own, joined) => {
-  expect(joinApart(before, theirs, own)).toBe(joined);
+  expect(merge(before, theirs, own)).toBe(joined);
 });
 
-test("his own text where both have changed it, and theirs elsewhere", () => {
+test("over: his own line where both have changed it, and theirs elsewhere", () => {
   const before = "a\nb\nc\nd\ne\n";
-  expect(joinOver(before, "A\nB\nc\nd\nE\n", "a\nown\nc\nd\ne\n")).toBe("a\nown\nc\nd\nE\n");
-  expect(joinOver(before, "a\nc\ntheirs\nd\ne\n", "a\nb\nc\nown\ne\n")).toBe("a\nc\nown\ne\n");
+  expect(mergeOver(before, "A\nB\nc\nd\nE\n", "a\nown\nc\nd\ne\n")).toBe("a\nown\nc\nd\nE\n");
+  expect(mergeOver(before, "a\nc\ntheirs\nd\ne\n", "a\nb\nc\nown\ne\n")).toBe("a\nc\nown\ne\n");
 });

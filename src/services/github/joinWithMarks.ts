@@ -7,7 +7,7 @@ export interface JoinedText {
 const linesOf = (text: string) => (text ? text.split("\n") : []);
 
 /** What two people have made of one text, in one. */
-export async function joinTexts(
+export async function joinWithMarks(
   before: string,
   mine: string,
   theirs: string,

@@ -1,0 +1,62 @@
+/** Merges what two have made of one text: what differs from `before`, somebody has changed. */
+import { type Hunk, hunksBetween, hunksFromBelow } from "./lineHunks.ts";
+
+type Meets = (one: Hunk, other: Hunk) => boolean;
+
+const isSame = (one: Hunk, other: Hunk) =>
+  one.start === other.start && one.end === other.end && one.lines.join("\n") === other.lines.join("\n");
+const touches: Meets = (one, other) => one.start <= other.end && other.start <= one.end;
+const isWithin: Meets = (one, other) => one.start < other.end && other.start < one.end;
+
+/** Where both have added something, theirs come first: sorting keeps their order. */
+function apply(lines: readonly string[], theirs: readonly Hunk[], own: readonly Hunk[]): string {
+  const hunks = [...theirs, ...own].sort((one, other) => one.start - other.start || one.end - other.end);
+  const merged: string[] = [];
+  let at = 0;
+  for (const { start, end, lines: news } of hunks) {
+    merged.push(...lines.slice(at, start), ...news);
+    at = end;
+  }
+  return [...merged, ...lines.slice(at)].join("\n");
+}
+
+type Texts = readonly [before: string, theirs: string, own: string];
+
+function changesIn(texts: Texts, compare: typeof hunksBetween) {
+  const [lines, theirs, own] = texts.map((text) => text.split("\n")) as [string[], string[], string[]];
+  const theirHunks = compare(lines, theirs);
+  const ownHunks = compare(lines, own).filter((hunk) => !theirHunks.some((their) => isSame(their, hunk)));
+  return { lines, theirs: theirHunks, own: ownHunks };
+}
+
+/** Among alike lines a change may belong to several places: read from below, it tells another one. */
+function mergeSurely(texts: Texts, meets: Meets): string | null {
+  const [merged, fromBelow] = [hunksBetween, hunksFromBelow].map((compare) => {
+    const { lines, theirs, own } = changesIn(texts, compare);
+    return own.some((hunk) => theirs.some((their) => meets(their, hunk))) ? null : apply(lines, theirs, own);
+  });
+  return merged === fromBelow ? (merged ?? null) : null;
+}
+
+/** For what nobody has asked for. null: the changes touch, or alike lines allow two places. */
+export const merge = (before: string, theirs: string, own: string): string | null =>
+  mergeSurely([before, theirs, own], touches);
+
+/** For what the user has asked for. null: both have changed the same line, or alike lines allow two places. */
+export const mergeAsked = (before: string, theirs: string, own: string): string | null =>
+  mergeSurely([before, theirs, own], isWithin);
+
+/** Never null: the user's own lines stand where both have changed them, or lines side by side. */
+export function mergeOver(before: string, theirs: string, own: string): string {
+  const changes = changesIn([before, theirs, own], hunksBetween);
+  const apart = changes.theirs.filter((their) => !changes.own.some((hunk) => touches(their, hunk)));
+  return apply(changes.lines, apart, changes.own);
+}
+
+/** For a formatter's changes, which say nothing: lines side by side don't meet. */
+export const mergeFormatted = (before: string, theirs: string, own: string): string | null =>
+  mergeSurely(
+    [before, theirs, own],
+    (one, other) =>
+      isWithin(one, other) || ((one.start === one.end || other.start === other.end) && touches(one, other)),
+  );

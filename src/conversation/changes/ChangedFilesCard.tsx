@@ -99,7 +99,11 @@ export function ChangedFilesCard(props: Props) {
               Find issues
             </Button>
           )}
-          <CommitChip agent={session} listed={counted.map(({ path }) => path)} />
+          <CommitChip
+            agent={session}
+            listed={counted.map(({ path }) => path)}
+            onOpenChanges={onOpenChanges}
+          />
         </div>
       </header>
       {open && (

@@ -1,6 +1,7 @@
 /** The files that a session's agent has changed. */
 import type { AgentSession } from "../../agents/types.ts";
 import { allRows } from "../rows/buildThreadRows.ts";
+import { hasWritten } from "../rows/fileRows.ts";
 import type { ThreadRow } from "../rows/types.ts";
 
 export interface ChangedFile {
@@ -11,11 +12,10 @@ export interface ChangedFile {
   isNew: boolean;
 }
 
-/** A step that failed or was refused changed nothing. */
-function changes({ type, kind, path, ok, inflight, unified }: ThreadRow): boolean {
-  if (!path || (type !== "diff" && kind !== "edit" && kind !== "create")) return false;
-  return unified !== undefined || (ok !== false && !inflight);
-}
+const changes = (row: ThreadRow): boolean =>
+  Boolean(row.path) &&
+  (row.type === "diff" || row.kind === "edit" || row.kind === "create") &&
+  hasWritten(row);
 
 const filesOfRows = new WeakMap<readonly ThreadRow[], ChangedFile[]>();
 

@@ -3,6 +3,7 @@ import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { changesByFile } from "../../agents/undo/agentEdits.ts";
 import { commitOwnWork } from "../../agents/undo/commitOwnWork.ts";
+import { Button } from "../../app/controls/Button.tsx";
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
@@ -21,12 +22,13 @@ import {
   type CommitActionResult,
   finishCommitted,
 } from "../../services/git/commitActions.ts";
+import { underWayText } from "../../services/git/waiting.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
 import { AwayNote } from "./AwayNote.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
-import { commitFolder, filesTaken } from "./commitFolder.ts";
+import { concludeMerge } from "./concludeMerge.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";
 import { offerRepository } from "./offerRepository.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
@@ -47,7 +49,14 @@ interface Note {
   edits?: number;
   /** `text` is what git said when it failed. */
   isFailure?: boolean;
+  /** The user has to choose the files, in Source Control. */
+  leadsToChanges?: boolean;
 }
+
+const UNKNOWN: Note = {
+  text: "Which changes are this agent’s isn’t known. Choose what to commit in Source Control.",
+  leadsToChanges: true,
+};
 
 const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
   output ? { text: output + rest, isFailure: true } : { text: note + rest };
@@ -64,6 +73,8 @@ interface CommitChipProps {
   agent: AgentSession;
   /** The files that the user sees beside it. */
   listed: readonly string[];
+  /** Shows all changes, to choose from. */
+  onOpenChanges?: (() => void) | undefined;
 }
 
 /** Commits what a session has changed, on the computer where it has. */
@@ -74,7 +85,7 @@ export function CommitChip(props: CommitChipProps) {
 }
 
 /** In the way that the user prefers; the menu has the other ways. */
-function CommitButtons({ agent, listed }: CommitChipProps) {
+function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
   const { worktree, workspaceRoot } = agent;
   const folder = worktree || workspaceRoot;
   const title = sessionDisplayTitle(agent);
@@ -83,17 +94,13 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const wanted = next?.hasRemote ? defaultAction : "commit";
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
   const all = next?.files ?? [];
-  // In a folder of its own, all is the agent's.
   const isOwnFolder = Boolean(worktree && worktree !== workspaceRoot);
   const { events } = agent;
   const edited = useMemo(() => changesByFile(events, folder ?? ""), [events, folder]);
   const edits = edited.reduce((count, { changes }) => count + changes.length, 0);
-  const takesOthers = isOwnFolder || next?.isWaiting || !folder;
-  const own = useMemo(
-    () => (takesOthers ? null : ownFiles(edited, next?.files ?? [])),
-    [takesOthers, edited, next],
-  );
-  const files = own ?? (next ? filesTaken(next, isOwnFolder) : []);
+  const own = useMemo(() => ownFiles(edited, next?.files ?? []), [edited, next]);
+  // What it merges there is for its branch.
+  const files = (isOwnFolder && next?.operation ? next.files : own) ?? [];
   const others = all.filter((file) => !listed.includes(file));
   const isListed = files.length === listed.length && files.every((file) => listed.includes(file));
   const { busy, run: attempt } = useAction();
@@ -111,10 +118,11 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {
-      // What the button counts is what the user agrees to. The agent's own work may be newer.
-      const isAgreed = next?.isRepo && !own && !isOwnFolder;
-      const now = isAgreed ? next : await readNextCommit(folder, listed);
+      const now = await readNextCommit(folder, listed);
       if (!now.isRepo) return offerRepository(folder);
+      const isMerging = isOwnFolder && now.operation !== null;
+      if (now.operation && !isMerging) return underWayText(now.operation);
+      if (!own && !isMerging) return UNKNOWN;
       const finish = async () => {
         const branch = branchNameForTitle(title);
         const result = await inCommitTurn(folder, () => finishCommitted(action, folder, branch, agent.id));
@@ -123,13 +131,13 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
         if (result.openPr) setPullRequestMessage("");
         return noteOf(result);
       };
-      const isElsewhere = own && (agent.extraRoots || now.isElsewhere);
-      if (now.files.length === 0 && !isElsewhere) return finish();
+      const isElsewhere = agent.extraRoots || now.isElsewhere;
+      if (now.files.length === 0 && !isElsewhere && !isMerging) return finish();
       if (!(await ensureIdentity(folder))) return "";
       const onWritten = () => setNote({ text: "Working…" });
-      const done = own
-        ? await commitOwnWork(agent, events, folder, action, onWritten)
-        : await commitFolder(agent, folder, action, { next: now, isOwnFolder, onWritten });
+      const done = isMerging
+        ? await concludeMerge(agent, folder, action, now.files, onWritten)
+        : await commitOwnWork(agent, events, folder, action, onWritten);
       const { result = null, message = "", rest = "" } = done ?? {};
       if (!result) return rest ? `Nothing was committed.${rest}` : finish();
       if (result.openPr) setPullRequestMessage(message);
@@ -151,6 +159,11 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
         told && (
           <span className="commit-chip-note" role="status">
             {told}
+            {note.leadsToChanges && onOpenChanges && (
+              <Button variant="quiet" onClick={onOpenChanges}>
+                Source Control
+              </Button>
+            )}
           </span>
         )
       )}
@@ -162,7 +175,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
             !folder
               ? "This session has no repository folder to commit in"
               : others.length > 0
-                ? `${chosen?.hint}\n${own ? "Leaves what isn’t surely the agent’s" : "Takes all changes in the folder"}: ${shortList(own ? others : files)}`
+                ? `${chosen?.hint}\nLeaves what isn’t surely the agent’s: ${shortList(others)}`
                 : chosen?.hint
           }
           onClick={() => chosen && void commit(chosen.id)}

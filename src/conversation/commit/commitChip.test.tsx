@@ -37,6 +37,22 @@ afterAll(async () => {
 const session = (place: Partial<AgentSession>) =>
   ({ id: "a", title: "Fix it", goal: "", events: [], ...place }) as unknown as AgentSession;
 
+/** An agent has written these files: from one text, or none, to the other. */
+async function edits(files: Record<string, [before: string | null, after: string | null]>) {
+  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
+  const keep = async (text: string | null) => (text === null ? null : kept.keep(Buffer.from(text)));
+  const events: object[] = [];
+  for (const [name, [before, after]] of Object.entries(files))
+    events.push({
+      type: "diff",
+      path: name,
+      unified: "",
+      before: await keep(before),
+      after: await keep(after),
+    });
+  return events as AgentSession["events"];
+}
+
 async function pushAndCreate(user: UserEvent) {
   const button = screen.getByRole<HTMLButtonElement>("button", { name: "Push & Create" });
   await waitFor(() => expect(button.disabled).toBe(false));
@@ -50,7 +66,8 @@ test("commits with the model's words, then opens the pull-request form; failures
   git(root, "remote", "add", "origin", `${workspace.folder}/no-origin`);
   writeFiles(root, { "a.txt": "b\n" });
   gateway.answers = ["fix: b for a\n\n- why"];
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />);
+  const events = await edits({ "a.txt": ["a\n", "b\n"] });
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
   await user.click(await screen.findByRole("button", { name: "Commit & Create PR" }));
   const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
   expect(title.value).toBe("fix: b for a");
@@ -69,19 +86,42 @@ test("commits with the model's words, then opens the pull-request form; failures
   await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/nothing to commit/));
 });
 
-test("commits the files that it counts, in new folders too, and none that came since", async () => {
+test.each([
+  ["has changed nothing", []],
+  ["has changes of an earlier version", [{ type: "diff", path: "a.txt", unified: "" }]],
+])("commits nothing of a folder in which the agent %s, and leads to Source Control", async (_, events) => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit" });
+  const root = createRepository(workspace, `unknown ${events.length}`, { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "my half-written line\n" });
+  const onOpenChanges = vi.fn();
+  const agent = session({ workspaceRoot: root, events: events as unknown as AgentSession["events"] });
+  render(<CommitChip listed={["a.txt"]} agent={agent} onOpenChanges={onOpenChanges} />);
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+  await waitFor(() => expect(button.disabled).toBe(false));
+  await user.click(button);
+  await user.click(await screen.findByRole("button", { name: "Source Control" }));
+  expect(onOpenChanges).toHaveBeenCalled();
+  expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n");
+});
+
+test("an agent's commit concludes the user's merge as little as the user's own files", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
-  const root = createRepository(workspace, "counted", { "a.txt": "a\n" });
-  writeFiles(root, { "out/[1].txt": "1", "out/deep/2.txt": "2", "mine.txt": "m" });
-  render(<CommitChip listed={["a.txt", "b.txt", "c.txt"]} agent={session({ workspaceRoot: root })} />);
-  const button = await screen.findByRole("button", { name: "Commit · 3 files" });
-  writeFiles(root, { "out/late.txt": "late" });
+  const root = createRepository(workspace, "merging", { "a.txt": "a\n" });
+  git(root, "checkout", "-qb", "other");
+  git(root, "commit", "-qm", "theirs", "--allow-empty");
+  git(root, "checkout", "-q", "-");
+  git(root, "merge", "-q", "--no-ff", "--no-commit", "other");
+  writeFiles(root, { "new.txt": "agent\n" });
+  const agent = session({ workspaceRoot: root, events: await edits({ "new.txt": [null, "agent\n"] }) });
+  render(<CommitChip listed={["new.txt"]} agent={agent} />);
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+  await waitFor(() => expect(button.disabled).toBe(false));
   await user.click(button);
-  await screen.findByText("Committed.");
-  const taken = git(root, "show", "--format=", "--name-only").trim().split("\n");
-  expect(taken).toEqual(["mine.txt", "out/[1].txt", "out/deep/2.txt"]);
-  expect(git(root, "status", "--porcelain")).toBe("?? out/late.txt\n");
+  await screen.findByText("A merge is under way. Finish or abort it first.");
+  expect(git(root, "status", "--porcelain")).toBe("?? new.txt\n");
+  expect(git(root, "log", "-1", "--format=%s")).toBe("first\n");
 });
 
 test("commits what the agent has changed, and leaves the rest of a shared folder alone", async () => {
@@ -114,19 +154,12 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   await screen.findByText(/^Nothing was committed\..*lock\.json\.$/);
 });
 
-/** An agent has made "agent" of "a" in a.txt. */
-async function editOfA(): Promise<AgentSession["events"]> {
-  const kept = new KeptFiles(path.join(workspace.folder, "home/kept-files"));
-  const [before, after] = [await kept.keep(Buffer.from("a\n")), await kept.keep(Buffer.from("agent\n"))];
-  return [{ type: "diff", path: "a.txt", unified: "", before, after }] as AgentSession["events"];
-}
-
 test("doesn't call committed what the agent has done after the commit", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
   const root = createRepository(workspace, "further", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "agent\n" });
-  const events = await editOfA();
+  const events = await edits({ "a.txt": ["a\n", "agent\n"] });
   const chip = (events: AgentSession["events"], ...listed: string[]) => (
     <CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />
   );
@@ -147,7 +180,7 @@ test("commits what the agent has done since the window last looked", async () =>
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
   const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
-  const events = await editOfA();
+  const events = await edits({ "a.txt": ["a\n", "agent\n"] });
   render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
   await screen.findByText("There is nothing to commit.");
   writeFiles(root, { "a.txt": "agent\n" });
@@ -166,7 +199,7 @@ test("pushes what an earlier try couldn't", async () => {
   const remote = `${workspace.folder}/away.git`;
   git(root, "remote", "add", "origin", remote);
   writeFiles(root, { "a.txt": "agent\n" });
-  const agent = session({ workspaceRoot: root, events: await editOfA() });
+  const agent = session({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
   render(<CommitChip listed={["a.txt"]} agent={agent} />);
   await user.click(await screen.findByRole("button", { name: "Create Branch, Commit & Push" }));
   await screen.findByText(/Not pushed/);
@@ -186,7 +219,7 @@ test("tells why a branch takes no commits, and proposes them from another", asyn
   const root = `${workspace.folder}/ruled clone`;
   git(workspace.folder, "clone", "-q", server, root);
   writeFiles(root, { "a.txt": "agent\n" });
-  const agent = session({ workspaceRoot: root, events: await editOfA() });
+  const agent = session({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
   render(<CommitChip listed={["a.txt"]} agent={agent} />);
   await user.click(await screen.findByRole("button", { name: "Commit & Push" }));
   const said = (await screen.findByRole("alert")).textContent;
@@ -201,7 +234,7 @@ test("tells why a branch takes no commits, and proposes them from another", asyn
   expect(git(root, "log", "--format=%s", "origin/main..varo/fix-it")).toBe("Update a.txt\n");
 });
 
-test("commits all that a session has done in a folder of its own, staged or not", async () => {
+test("commits what a session has done in a folder of its own, staged or not, and nothing else", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
   const root = createRepository(workspace, "with copy", { "a.txt": "a\n", "old.txt": "moved\n" });
@@ -209,11 +242,19 @@ test("commits all that a session has done in a folder of its own, staged or not"
   git(root, "worktree", "add", "-q", "-b", "agent/move", worktree);
   git(worktree, "mv", "old.txt", "new.txt");
   writeFiles(worktree, { "a.txt": "see new.txt\n", "more.txt": "more\n" });
-  const agent = session({ workspaceRoot: root, worktree });
+  // By a program of the user's checkout.
+  writeFiles(worktree, { "formatted.txt": "" });
+  const events = await edits({
+    "old.txt": ["moved\n", null],
+    "new.txt": [null, "moved\n"],
+    "a.txt": ["a\n", "see new.txt\n"],
+    "more.txt": [null, "more\n"],
+  });
+  const agent = session({ workspaceRoot: root, worktree, events });
   render(<CommitChip listed={["a.txt"]} agent={agent} />);
   await user.click(await screen.findByRole("button", { name: "Commit · 4 files" }));
   await screen.findByText("Committed.");
-  expect(git(worktree, "status", "--porcelain")).toBe("");
+  expect(git(worktree, "status", "--porcelain")).toBe("?? formatted.txt\n");
 });
 
 test("says when nothing is left to commit, and claims no commit that it hasn't made", async () => {
@@ -222,7 +263,8 @@ test("says when nothing is left to commit, and claims no commit that it hasn't m
   git(root, "add", "mine.txt");
   const agent = session({ workspaceRoot: root });
   render(<CommitChip listed={["a.txt"]} agent={agent} />);
-  await screen.findByRole("button", { name: "Commit · 1 file" });
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+  await waitFor(() => expect(button.disabled).toBe(false));
   expect(screen.queryByRole("status")).toBeNull();
   git(root, "reset", "-q", "--hard");
   notifyWorkspaceChanged();
@@ -252,9 +294,10 @@ test("offers a repository where there is none", async () => {
   const user = userEvent.setup();
   const root = `${workspace.folder}/plain`;
   writeFiles(root, { "a.txt": "a" });
+  const events = await edits({ "a.txt": [null, "a"] });
   render(
     <>
-      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />
+      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );
@@ -326,9 +369,10 @@ test("says how many files it takes, names new ones to the model, and asks for a 
   writeFiles(root, { "a.txt": "b\n", "notes.txt": "my notes\n" });
   for (const key of ["name", "email"]) git(root, "config", `user.${key}`, "");
   gateway.answers = ["docs: notes"];
+  const events = await edits({ "a.txt": ["a\n", "b\n"], "notes.txt": [null, "my notes\n"] });
   render(
     <>
-      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />
+      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );

@@ -1,17 +1,17 @@
 import { useMemo } from "react";
 import { useAnswer } from "../../app/useAnswer.ts";
 import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
-import { filesOfChanges, isStaged, liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
+import { liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
 import { listRemotes } from "../../services/git/remotes.ts";
 import { getGitStatus } from "../../services/git/status.ts";
+import type { GitOperation } from "../../services/git/statusParser.ts";
 
 export interface NextCommit {
   isRepo: boolean;
   /** All that has changed. */
   files: readonly string[];
-  staged: readonly string[];
-  /** Say, a merge: its commit takes what is staged, whoever made it. */
-  isWaiting: boolean;
+  /** Its commit takes what is staged, whoever made it. */
+  operation: GitOperation | null;
   hasRemote: boolean;
   /** None of the wanted files differs from the last commit. */
   isClean: boolean;
@@ -23,14 +23,12 @@ export async function readNextCommit(folder: string, wanted: readonly string[] =
   const [status, remotes] = await Promise.all([getGitStatus(folder), listRemotes(folder)]);
   const places = await placesOfChanges(status.changes, folder);
   const files = places.filter((path) => !path.endsWith("/"));
-  const staged = await filesOfChanges(status.changes.filter(isStaged), folder);
   const changed = new Set(files);
   const isElsewhere = wanted.some((file) => liesApart(file, places));
   return {
     isRepo: status.isRepo,
     files,
-    staged,
-    isWaiting: status.operation !== null,
+    operation: status.operation,
     hasRemote: remotes.length > 0,
     isClean: status.isRepo && wanted.length > 0 && !isElsewhere && !wanted.some((file) => changed.has(file)),
     isElsewhere,

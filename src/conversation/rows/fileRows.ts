@@ -1,6 +1,7 @@
 /** Which row a changed file belongs to. */
 import { baseName } from "../../lib/paths.ts";
 import type { RowNode } from "./rowList.ts";
+import type { ThreadRow } from "./types.ts";
 
 /** By the last segment of the path. */
 export type FileRows = Map<string, { path: string; node: RowNode }[]>;
@@ -24,3 +25,6 @@ export function addFileRow(rows: FileRows, path: string, node: RowNode): void {
 
 export const findFileRow = (rows: FileRows, path: string): RowNode | undefined =>
   rows.get(baseName(path))?.find((entry) => isSameFile(entry.path, path))?.node;
+
+/** A write that failed, was refused or was cut off has changed nothing, unless a diff tells otherwise. */
+export const hasWritten = ({ ok, unified }: ThreadRow): boolean => ok === true || unified !== undefined;

@@ -3,7 +3,7 @@
 import { countDiffLines, isNewFileDiff } from "../../app/diff/diffText.ts";
 import type { SessionEventOf } from "../../lib/sessionEvents.ts";
 import { appendTerminalChunk } from "../../lib/terminalChunks.ts";
-import { addFileRow, findFileRow } from "./fileRows.ts";
+import { addFileRow, findFileRow, hasWritten } from "./fileRows.ts";
 import { addRow, cardRow, flush, type Speaker, type ThreadFold } from "./foldState.ts";
 import { appendRow, editCard, editRow, type RowNode, removeRow } from "./rowList.ts";
 import { pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
@@ -123,6 +123,6 @@ export function foldTerminal(fold: ThreadFold, event: SessionEventOf<"terminal">
 
 /** The first thing that the agent created. */
 export function readyPathOf({ created }: ThreadFold): string | undefined {
-  const first = created.find(({ node: { row } }) => row.kind === "create" && row.ok !== false);
+  const first = created.find(({ node: { row } }) => row.kind === "create" && hasWritten(row));
   return first?.path;
 }

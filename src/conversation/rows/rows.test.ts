@@ -3,6 +3,7 @@ import type { SessionEvent, SessionEventFields, SessionEventType } from "../../l
 import { changedFilesOfRows } from "../changes/changedFiles.ts";
 import { stripActionBlocks } from "./assistantText.ts";
 import { buildThreadRows, growThreadRows } from "./buildThreadRows.ts";
+import { endRows } from "./endedRows.ts";
 import { normalizeQuestionAnswers } from "./questionAnswers.ts";
 import { rowFindText } from "./rowFindText.ts";
 import { buildStepGroups, stepGroupSummary } from "./stepGroups.ts";
@@ -136,6 +137,18 @@ describe("rows of a turn", () => {
       { path: "new.txt", isNew: true, add: 3 },
     ]);
     expect(rows.map(({ verb }) => verb)).toEqual(["Edited", "Created", "Created"]);
+  });
+
+  it("takes no file for written that waits for an approval, also when the turn ends there", () => {
+    const asked = [
+      call("write_file", { path: "/tmp/outside.txt" }),
+      event("confirm_request", { title: "?" }),
+    ];
+    const { rows, readyPath } = buildThreadRows(asked);
+    for (const shown of [rows, endRows(rows, { completed: false, hearsAnswers: false })])
+      expect(changedFilesOfRows(shown)).toEqual([]);
+    expect(readyPath).toBeUndefined();
+    expect(buildThreadRows([...asked, result("write_file")]).readyPath).toBe("/tmp/outside.txt");
   });
 
   it("says a streamed answer once", () => {

@@ -8,6 +8,10 @@ import { OPERATION_SCRIPT } from "./statusScript.ts";
 export const getWaitingOperation = async (root?: string): Promise<GitOperation | null> =>
   parseOperation((await runQuery(OPERATION_SCRIPT, root)) ?? "");
 
+/** Where only the user can end it. */
+export const underWayText = (operation: string): string =>
+  `A ${operation} is under way. Finish or abort it first.`;
+
 export const waitingText = (operation: GitOperation): string =>
   `A ${operation} is in progress. Continue or abort it first.`;
 
@@ -32,7 +36,7 @@ fi`;
 export const REFUSE_WHILE_WAITING = `waiting=$(
 ${OPERATION_SCRIPT}
 )
-if [ "$waiting" ]; then echo "A $waiting is under way. Finish or abort it first."; exit 1; fi
+if [ "$waiting" ]; then echo "${underWayText("$waiting")}"; exit 1; fi
 ${REFUSE_IN_CONFLICT}`;
 
 /** What the operation brings: the difference between two commits. */

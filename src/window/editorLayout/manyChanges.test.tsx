@@ -26,6 +26,8 @@ const ANSWER_MS = 400;
 const EDIT_MS = 500;
 const nothing = () => {};
 
+const events = ["a.txt", "last.txt"].map((path) => ({ type: "diff", path, before: null, after: "some" }));
+
 function Views({ root }: { root: string }) {
   const changes = useWorkspaceRefresh(true);
   const letters = useRepositories(changes, root)(root).letters;
@@ -44,9 +46,7 @@ function Views({ root }: { root: string }) {
       <RepositoryPanel root={root} shown onOpenFile={nothing} />
       <CommitChip
         listed={["a.txt"]}
-        agent={
-          { id: "a", title: "Fix it", goal: "", events: [], workspaceRoot: root } as unknown as AgentSession
-        }
+        agent={{ id: "a", title: "Fix it", goal: "", events, workspaceRoot: root } as unknown as AgentSession}
       />
     </>
   );

@@ -4,6 +4,8 @@ import type { RunDesk } from "./desk.ts";
 
 const MOST_SHOWN = 20_000;
 const LONGEST_ERROR = 1000;
+/** With the pages that it may hold. */
+const LONGEST_ANSWER = 1_000_000;
 
 export interface Outcome {
   isDone: boolean;
@@ -18,7 +20,7 @@ export function createStepTeller({ tell, hide }: Pick<RunDesk, "tell" | "hide">)
 } {
   // Of a credential that is cut in two, nobody would know the first half.
   const cut = (text: string, most: number) => (text.length > most ? hide(text).slice(0, most) : text);
-  const shorten = (text: string) => (text.length > MOST_SHOWN ? `${cut(text, MOST_SHOWN)}\n…` : text);
+  const shorten = (text: string, most = MOST_SHOWN) => (text.length > most ? `${cut(text, most)}\n…` : text);
   let said = "";
   let thought = "";
   let plan = "";
@@ -26,7 +28,7 @@ export function createStepTeller({ tell, hide }: Pick<RunDesk, "tell" | "hide">)
   const calls: { tool: string; args: Record<string, unknown> }[] = [];
   const flush = () => {
     if (thought.trim()) tell("thinking", {}, shorten(thought.trim()));
-    if (said.trim()) tell("message", {}, said.trim());
+    if (said.trim()) tell("message", {}, shorten(said.trim(), LONGEST_ANSWER));
     thought = "";
     said = "";
   };
@@ -38,10 +40,10 @@ export function createStepTeller({ tell, hide }: Pick<RunDesk, "tell" | "hide">)
       // The last words stand in the outcome.
       said = "";
       flush();
-      outcome = { isDone: true, text: event.summary };
+      outcome = { isDone: true, text: shorten(event.summary, LONGEST_ANSWER) };
     } else if (event.type === "agent_failed") {
       flush();
-      outcome = { isDone: false, text: event.error };
+      outcome = { isDone: false, text: shorten(event.error) };
     } else if (event.type === "tool_call") {
       flush();
       calls.push(event);

@@ -74,6 +74,15 @@ test("a canvas tells nobody what the agent has read, by itself or through inner 
   expect(relay.heard).toEqual([]);
 });
 
+test("an answer that only begins blocks holds up nobody", () => {
+  const { db, runs } = cloud.services;
+  const run = runs.launch(ada.account, { prompt: "Draw", repoUrl: "https://example.com/a/b", source: "web" });
+  runs.stop(ada.account, run);
+  const start = performance.now();
+  expect(keepCanvases(db, run, "```a\n".repeat(200_000))).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 test("an agent's canvases open in a browser without a sign-in, as long as they may", async () => {
   const { db, runs } = cloud.services;
   const run = runs.launch(ada.account, { prompt: "Draw", repoUrl: "https://example.com/a/b", source: "web" });

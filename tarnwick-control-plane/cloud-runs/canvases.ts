@@ -24,7 +24,6 @@ interface Canvas {
 
 type CanvasServices = Pick<Services, "db" | "vault" | "address">;
 
-const BLOCK = /^(`{3,})(\w+)[^\n]*\n([\s\S]*?)\n\1`*\s*$/gm;
 const LABELS: Record<CanvasKind, string> = {
   html: "Page",
   svg: "Drawing",
@@ -42,12 +41,28 @@ function titleOf(kind: CanvasKind, code: string): string {
   return own?.trim().slice(0, LONGEST_TITLE) || LABELS[kind];
 }
 
+/** Line by line, since an agent's answer may be long and hold anything. */
+function* blocksIn(answer: string): Generator<{ language: string; code: string }> {
+  let open: { marks: string; language: string; lines: string[] } | null = null;
+  for (const line of answer.split("\n")) {
+    const [, marks = "", language = ""] = /^(`{3,})(\w*)/.exec(line) ?? [];
+    if (!open) {
+      if (language) open = { marks, language, lines: [] };
+    } else if (marks.length >= open.marks.length && line.trimEnd() === marks) {
+      yield { language: open.language, code: open.lines.join("\n") };
+      open = null;
+    } else open.lines.push(line);
+  }
+}
+
 /** Keeps those in an answer. Answers the titles of new ones. */
 export function keepCanvases(db: Database, runId: string, answer: string): string[] {
-  return [...answer.matchAll(BLOCK)].flatMap(([, , language = "", code = ""]) => {
+  const list = "SELECT code FROM agent_run_canvases WHERE run_id = ?";
+  const kept = new Set(db.all<{ code: string }>(list, runId).map(({ code }) => code));
+  return [...blocksIn(answer)].flatMap(({ language, code }) => {
     const kind = canvasKindOf(language);
-    if (!kind || db.get("SELECT 1 FROM agent_run_canvases WHERE run_id = ? AND code = ?", runId, code))
-      return [];
+    if (!kind || !code.trim() || kept.has(code)) return [];
+    kept.add(code);
     const title = titleOf(kind, code);
     db.run(
       "INSERT INTO agent_run_canvases VALUES (?, ?, ?, ?, ?, NULL)",

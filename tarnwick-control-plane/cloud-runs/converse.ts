@@ -26,7 +26,7 @@ function refusalText({ leaks, reason, untaken, left }: Refusal): string {
   if (left)
     return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
   if (leaks)
-    return `Nothing was pushed, because everybody who may read the repository would see the values of variables that this environment keeps secret: ${leaksText(leaks)}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones. Only where such a value is a mere setting that belongs there, such as the name of a region, leave it and say so in your last message: your user can mark it as no secret, which you can't. Your commits were taken back: all but ignored files is committed again when you are done.`;
+    return `Nothing was pushed, because everybody who may read the repository would see the values of variables that this environment keeps secret: ${leaksText(leaks)}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones. Your commits were taken back: all but ignored files is committed again when you are done.`;
   return `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
 }
 

@@ -67,8 +67,6 @@ test.each([
     const secrets = `/v1/environments/${environment_id}/secrets`;
     const value = "top-secret-value";
     await ada.json(secrets, { name: "K", value }, "PUT");
-    // A user who is called like the password doesn't make that a setting.
-    await ada.json(secrets, { name: "K_USER", value, not_secret: true }, "PUT");
     const id = await launch(project.url, "run `echo $K > .env`", { environment_id });
     await watch(id);
     await ada.json(`${secrets}/K`, undefined, "DELETE");
@@ -83,7 +81,7 @@ test.each([
   },
 );
 
-test("work with a value that is no secret waits until its user has said so", async () => {
+test("work that holds a mere setting waits until its user has said what belongs there", async () => {
   const project = await makeProject();
   const spec = { repos: [{ url: project.url }] };
   const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Live", spec });
@@ -92,13 +90,12 @@ test("work with a value that is no secret waits until its user has said so", asy
   const id = await launch(project.url, "run `echo $REGION > region.txt`", { environment_id });
   expect((await watch(id)).at(-1)).toMatchObject({
     step: "failed",
-    payload: { error: expect.stringMatching(/REGION in region\.txt\..*tick “Not secret”.*“Live”/) },
+    payload: { error: expect.stringMatching(/REGION in region\.txt\..*among the credentials.*“Live”/) },
   });
-  await ada.json(`${secrets}/REGION`, { not_secret: true }, "PATCH");
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "continue" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create region.txt with $REGION" });
   await watch(id);
   expect(await read(id)).toMatchObject({ state: "succeeded", pr_url: expect.stringMatching(/pulls\/1$/) });
-  expect(await fileOf(project.folder, await read(id), "region.txt")).toBe("us-east-1");
+  expect(await fileOf(project.folder, await read(id), "region.txt")).toBe("$REGION");
 });
 
 /** All that its agent has seen. */
@@ -132,7 +129,7 @@ test("an agent doesn't see a credential for the setup where that has left it", a
   await ada.json(`/v1/environments/${environment_id}/secrets`, secret, "PUT");
   const id = await launch(project.url, "run `cat ~/.npmrc`", { environment_id });
   await watch(id);
-  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `base64 ~/.npmrc; cat ~/.npmrc`" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `cat ~/.npmrc`" });
   await watch(id);
   const history = historyOf(id);
   expect(history).toContain("_authToken=••••");

@@ -241,7 +241,7 @@ const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment
   failure(
     409,
     leaks
-      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept. Where that is no secret, tick “Not secret” beside it: Settings → Cloud Agents → “${environment}”. Then try again. Otherwise tell the agent what to write there instead.`
+      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept: tell the agent what to write there instead. A mere setting, such as the name of a region, doesn't belong among the credentials. Remove it there before you start another run: Settings → Cloud Agents → “${environment}”.`
       : reason,
   );
 

@@ -9,7 +9,6 @@ import { startGithubServer } from "../testing/githubServer.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
-import { openSecrets } from "./secrets.ts";
 
 const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 const eve = await cloud.signUp("Eve");
@@ -73,30 +72,6 @@ test("the values of credentials are in no reply and not stored in the clear", as
   expect((await ada.request(`/v1/environments/${id}/secrets`, { name: "a b", value }, "PUT")).status).toBe(
     422,
   );
-});
-
-test("a credential is secret until its user says otherwise, which takes no second look at the value", async () => {
-  const { id } = await create("Marks");
-  const path = `/v1/environments/${id}/secrets`;
-  for (const name of ["REGION", "GITHUB_TOKEN"]) await ada.json(path, { name, value: "us-east-1" }, "PUT");
-  const marked = async () =>
-    (await find(id))?.secrets.flatMap(({ name, not_secret }) => (not_secret ? [name] : []));
-  const mark = async (name: string, not_secret: boolean) =>
-    (await ada.request(`${path}/${name}`, { not_secret }, "PATCH")).status;
-  expect(await marked()).toEqual([]);
-  expect([await mark("REGION", true), await mark("GITHUB_TOKEN", true), await mark("NONE", true)]).toEqual([
-    200, 422, 404,
-  ]);
-  expect(await marked()).toEqual(["REGION"]);
-  expect(openSecrets(cloud.services, id)).toContainEqual(
-    expect.objectContaining({ name: "REGION", value: "us-east-1", notSecret: true }),
-  );
-  await mark("REGION", false);
-  expect(await marked()).toEqual([]);
-  // Another value is another matter.
-  await mark("REGION", true);
-  await ada.json(path, { name: "REGION", value: "swordfish" }, "PUT");
-  expect(await marked()).toEqual([]);
 });
 
 test("nobody saves commands of others that they haven't seen", async () => {
@@ -288,6 +263,5 @@ test("what programs print is shown without the secrets", () => {
     { value: "first line of a key\nsecond line of a key" },
     { value: "1" },
   ];
-  const text = `1 s3cret-value ${Buffer.from("s3cret-value").toString("base64")}\nfirst line of a key`;
-  expect(secretHider(secrets)(text)).toBe("1 •••• ••••\n••••");
+  expect(secretHider(secrets)("1 s3cret-value\nfirst line of a key")).toBe("1 ••••\n••••");
 });

@@ -286,15 +286,14 @@ export function restoreEnvironment(db: Database, account: Account, id: string): 
 
 const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
   db
-    .all<{ name: string; hint: string; build_only: number; not_secret: number }>(
-      "SELECT name, hint, build_only, not_secret FROM environment_secrets WHERE environment_id = ? ORDER BY name",
+    .all<{ name: string; hint: string; build_only: number }>(
+      "SELECT name, hint, build_only FROM environment_secrets WHERE environment_id = ? ORDER BY name",
       id,
     )
-    .map(({ name, hint, build_only, not_secret }) => ({
+    .map(({ name, hint, build_only }) => ({
       name,
       ...(hint && { hint }),
       build_only: build_only === 1,
-      ...(not_secret === 1 && { not_secret: true }),
     }));
 
 /** Null account: the control plane itself. What people do is on the owner's dashboard, too. */

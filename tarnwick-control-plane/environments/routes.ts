@@ -31,7 +31,7 @@ import {
   requireChangeable,
   requireSeen,
 } from "./rights.ts";
-import { markSecret, removeSecret, saveSecret } from "./secrets.ts";
+import { removeSecret, saveSecret } from "./secrets.ts";
 import { defineSetupAgent, readSetup, startSetup } from "./setupAgent.ts";
 import { environmentSpec, variableName } from "./spec.ts";
 import { findProblems } from "./validation.ts";
@@ -49,9 +49,7 @@ const secret = z.object({
   name: variableName,
   value: z.string().min(1, "Give the value.").max(100_000, "The value is too long."),
   build_only: z.boolean().default(false),
-  not_secret: z.boolean().default(false),
 });
-const secretMark = z.object({ not_secret: z.boolean() });
 const newBuild = z.object({ kind: z.enum(["image", "snapshot"]).default("image") });
 
 export const environmentsGroup: Group = {
@@ -116,16 +114,11 @@ export const environmentsGroup: Group = {
     );
 
     app.put("/v1/environments/:id/secrets", valid("json", secret), (c) => {
-      const { name, value, build_only: buildOnly, not_secret: notSecret } = c.req.valid("json");
+      const { name, value, build_only: buildOnly } = c.req.valid("json");
       // Whoever may change the environment can have any of its credentials printed.
       if (!keepsEnvironment(db, c.var.account, environmentOf(c).id)) throw refusal();
-      saveSecret(services, c.var.account, c.req.param("id"), { name, value, buildOnly, notSecret });
+      saveSecret(services, c.var.account, c.req.param("id"), { name, value, buildOnly });
       return c.json({ name });
-    });
-    app.patch("/v1/environments/:id/secrets/:name", valid("json", secretMark), (c) => {
-      const mark = { name: c.req.param("name"), notSecret: c.req.valid("json").not_secret };
-      markSecret(services, c.var.account, changeable(c).id, mark);
-      return c.json({ name: mark.name });
     });
     app.delete("/v1/environments/:id/secrets/:name", (c) => {
       removeSecret(services, c.var.account, changeable(c).id, c.req.param("name"));

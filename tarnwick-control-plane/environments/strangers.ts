@@ -24,7 +24,6 @@ export const environmentSubjects: Record<string, Subject> = {
       "POST /v1/environments/:id/validate": forTeammates,
       "GET /v1/environments/:id/setup-agent": forTeammates,
       "POST /v1/environments/:id/setup-agent": {},
-      "PATCH /v1/environments/:id/secrets/:name": { body: { not_secret: true } },
       "DELETE /v1/environments/:id/secrets/:name": {},
       "DELETE /v1/environments/:id": {},
     },

@@ -71,20 +71,42 @@ test("a Node.js that its user installed for themselves comes along", async () =>
   vi.unstubAllEnvs();
 });
 
-test.runIf(canClose() && process.getuid?.() === 0)(
-  "data that lies among the system's programs is hidden",
-  async () => {
-    const data = mkdtempSync("/opt/tarnwick-data-");
-    writeFileSync(path.join(data, "database"), "secret");
-    try {
-      const sandbox = await start("one", { folder: path.join(data, "runs/one"), hidden: [data] });
-      expect((await shell(sandbox, `ls ${data}; touch here; ls`)).output).toBe("here\n");
-      await sandbox.close();
-    } finally {
-      rmSync(data, { recursive: true });
-    }
-  },
-);
+const asRoot = test.runIf(canClose() && process.getuid?.() === 0);
+
+asRoot("data that lies among the system's programs is hidden", async () => {
+  const data = mkdtempSync("/usr/share/tarnwick-data-");
+  onTestFinished(() => rmSync(data, { recursive: true }));
+  writeFileSync(path.join(data, "database"), "secret");
+  const sandbox = await start("one", { folder: path.join(data, "runs/one"), hidden: [data] });
+  expect((await shell(sandbox, `ls ${data}; touch here; ls`)).output).toBe("here\n");
+  await sandbox.close();
+});
+
+asRoot("of programs that no package has installed, only toolchains are seen", async () => {
+  const top = mkdtempSync("/opt/tarnwick-test-");
+  const script = `/usr/local/bin/${path.basename(top)}`;
+  onTestFinished(() => {
+    rmSync(top, { recursive: true });
+    rmSync(script);
+  });
+  const write = (file: string, text: string) => {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, text, { mode: 0o755 });
+  };
+  write(script, "#!/bin/sh\necho PASSWORD=secret");
+  write(`${top}/.env`, "PASSWORD=secret");
+  write(`${top}/maven/boot/plexus-classworlds-2.jar`, "");
+  write(`${top}/maven/conf/settings.xml`, "secret");
+  write(`${top}/maven/bin/mvn-of-test`, "#!/bin/sh\necho built");
+  const sandbox = await start();
+  const { output } = await shell(
+    sandbox,
+    `mvn-of-test; ls -A ${top} ${top}/maven; ls ${script}; ls /usr/local; touch /usr/local/x`,
+  );
+  expect(output).toBe(
+    `built\n${top}:\nmaven\n\n${top}/maven:\nbin\nboot\nls: cannot access '${script}': No such file or directory\nshare\ntouch: cannot touch '/usr/local/x': Read-only file system\n`,
+  );
+});
 
 test.runIf(canClose())(
   "only listed hosts can be reached, and never by another way than the proxy",

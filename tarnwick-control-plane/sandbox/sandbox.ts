@@ -18,7 +18,8 @@ import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
 import { ownPrograms } from "./ownPrograms.ts";
 import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
-import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
+import { findToolchains, pathInside } from "./toolchains.ts";
+import { canClose, compiledVariables, INSIDE, OWN_FOLDERS, wallArguments } from "./walls.ts";
 
 export { canClose, canLimit };
 
@@ -104,13 +105,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   );
 
   const inside = placeOf("doors", sockets);
-  const ownNode = isClosed && ownNodeFolder();
+  const toolchains = isClosed ? findToolchains() : [];
   const base: Record<string, string> = {
     HOME: home,
     PATH: [
       path.join(home, ".local/bin"),
-      ...(ownNode ? [path.join(ownNode, "bin")] : []),
-      isClosed ? "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin" : (process.env.PATH ?? ""),
+      ...(isClosed ? pathInside(toolchains) : [process.env.PATH ?? ""]),
       path.dirname(process.execPath),
     ].join(":"),
     LANG: "C.UTF-8",
@@ -121,8 +121,9 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const compiled = isClosed ? compiledVariables() : {};
   const command = [process.execPath, entry];
   const seen = [...readable, path.dirname(entry)];
+  const toolParts = toolchains.flatMap(({ parts }) => parts);
   const walls = isClosed
-    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable: seen, hidden, library })]
+    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable: seen, hidden, toolParts, library })]
     : [];
   const limited = limitCommand(options.machine, [...walls, ...command], options.cpuShare);
   const [program = "", ...args] = limited.command;

@@ -15,32 +15,23 @@ const COMPILED = "/run/compiled";
 /** Below the sandbox's folder; nothing else can be written. */
 export const OWN_FOLDERS = ["home", "work", "tmp"] as const;
 
-/** Programs and what they need to run. Of /etc nothing that may hold a password or name the computer's users. */
-const SYSTEM = ["/usr", "/opt", "/nix"];
+/** What packages install, and whom the programs may trust. */
+const SYSTEM = [
+  ..."bin sbin lib lib32 lib64 libx32 libexec include share games".split(" ").map((name) => `/usr/${name}`),
+  "/nix/store",
+  "/usr/local/share/ca-certificates",
+];
 const LINKED_SYSTEM = ["/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32"];
+/** Nothing that may hold a password or name the computer's users. */
 const SYSTEM_SETTINGS = [
   "alternatives ca-certificates ca-certificates.conf chromium chromium.d crypto-policies debian_version fonts",
-  "java-11-openjdk java-17-openjdk java-21-openjdk ld.so.cache ld.so.conf ld.so.conf.d localtime magic maven",
-  "mime.types nsswitch.conf os-release perl protocols python3 services terminfo timezone xml",
+  "java-11-openjdk java-17-openjdk java-21-openjdk ld.so.cache ld.so.conf ld.so.conf.d localtime magic",
+  "maven/logging maven/m2.conf mime.types nsswitch.conf os-release perl protocols python3 services terminfo timezone xml",
   // Beside these lie private keys.
   "pki/ca-trust pki/java pki/tls/cert.pem pki/tls/certs pki/tls/openssl.cnf ssl/certs ssl/openssl.cnf",
 ].flatMap((names) => names.split(" "));
-/** Of a Node.js that may lie anywhere in its user's home. */
-const NODE_PARTS = ["bin", "include/node", "lib/node_modules"];
 /** Parts of this repository that run inside. */
 const OWN_PROGRAMS = ["node_modules", "package.json", "system", "src/lib", "tarnwick-orchestrator"];
-
-/**
- * The folder of a Node.js that its user installed without the system's package manager, with npm: many projects can't
- * be set up without. Null when the system has its own.
- */
-export function ownNodeFolder(): string | null {
-  const folders = (process.env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute);
-  const found = folders.find((folder) => existsSync(path.join(folder, "npm")));
-  const top = found && path.dirname(found);
-  const isSystem = SYSTEM.some((place) => `${found}/`.startsWith(`${place}/`));
-  return top && !isSystem && existsSync(path.join(top, "lib/node_modules/npm")) ? top : null;
-}
 
 /**
  * For our own programs inside: compiling is half of each start of Node.js, so they read what was compiled before. Nothing
@@ -64,36 +55,38 @@ export interface Walls {
   readable: readonly string[];
   /** Never seen, wherever they are. */
   hidden: readonly string[];
+  /** Files and folders of toolchains that no package has installed. */
+  toolParts: readonly string[];
   /** Loaded by the keeper. */
   library: string | undefined;
 }
 
-export function wallArguments({ folder, doors, readable, hidden, library }: Walls): string[] {
+const seen = (place: string) => ["--ro-bind", place, place];
+/** Bound, a link would become a copy of what it leads to, which finds nothing beside it. */
+const seenAsItIs = (place: string) =>
+  lstatSync(place).isSymbolicLink() ? ["--symlink", readlinkSync(place), place] : seen(place);
+
+export function wallArguments({ folder, doors, readable, hidden, toolParts, library }: Walls): string[] {
   const etc = path.join(folder, "etc");
   writeSystemFiles(etc);
-  const seen = (place: string) => ["--ro-bind", place, place];
-  const ownNode = ownNodeFolder();
   const ownPrograms = [
     ...OWN_PROGRAMS.map((name) => path.join(ROOT, name)),
     import.meta.dirname,
-    path.dirname(realpathSync(process.execPath)),
-    ...(ownNode ? NODE_PARTS.map((part) => path.join(ownNode, part)).filter((part) => existsSync(part)) : []),
+    realpathSync(process.execPath),
   ];
   return [
     "--unshare-user --unshare-pid --unshare-net --unshare-ipc --unshare-uts --unshare-cgroup-try",
     `--uid ${USER} --gid ${USER} --hostname sandbox --die-with-parent --new-session --proc /proc --dev /dev`,
-    "--tmpfs /run --dir /var/tmp",
+    "--tmpfs /run --tmpfs /usr --dir /var/tmp",
   ]
     .flatMap((words) => words.split(" "))
     .concat(
-      SYSTEM.filter((place) => existsSync(place)).flatMap(seen),
+      SYSTEM.filter((place) => existsSync(place)).flatMap(seenAsItIs),
       // On some servers, homes and data lie among the programs.
       [homedir(), ...hidden]
         .filter((place) => SYSTEM.some((top) => place.startsWith(`${top}/`)) && existsSync(place))
         .flatMap((place) => ["--tmpfs", place]),
-      LINKED_SYSTEM.filter((place) => existsSync(place)).flatMap((place) =>
-        lstatSync(place).isSymbolicLink() ? ["--symlink", readlinkSync(place), place] : seen(place),
-      ),
+      LINKED_SYSTEM.filter((place) => existsSync(place)).flatMap(seenAsItIs),
       SYSTEM_SETTINGS.map((name) => `/etc/${name}`).flatMap((place) => ["--ro-bind-try", place, place]),
       ["passwd", "group", "hosts"].flatMap((name) => ["--ro-bind", path.join(etc, name), `/etc/${name}`]),
       OWN_FOLDERS.flatMap((name) => ["--bind", path.join(folder, name), INSIDE[name]]),
@@ -102,8 +95,9 @@ export function wallArguments({ folder, doors, readable, hidden, library }: Wall
       // Not in bubblewrap's own environment, which doesn't bear every one.
       library ? [...seen(library), "--setenv", "LD_PRELOAD", library] : [],
       // Last: they may lie below one of the others.
+      toolParts.flatMap(seenAsItIs),
       [...ownPrograms, ...readable].flatMap(seen),
-      ["--chdir", INSIDE.work],
+      ["--remount-ro", "/usr", "--chdir", INSIDE.work],
     );
 }
 

@@ -108,8 +108,6 @@ export interface EnvironmentSecret {
   hint?: string;
   /** Taken away before the agent starts. */
   build_only: boolean;
-  /** A mere setting, such as the name of a region: it may stand in what runs show and push. */
-  not_secret?: boolean;
 }
 
 export interface CloudEnvironment {

@@ -74,13 +74,10 @@ export const rollbackEnvironment = (id: string, version: number) =>
 
 export const saveEnvironmentSecret = (
   id: string,
-  body: { name: string; value: string; build_only: boolean; not_secret?: boolean },
+  body: { name: string; value: string; build_only: boolean },
 ) => recordCall("save secret", pathOf(id, "/secrets"), { method: "PUT", body });
 
 const secretPath = (id: string, name: string) => pathOf(id, `/secrets/${encodeURIComponent(name)}`);
-/** The value stays as it is. */
-export const markEnvironmentSecret = (id: string, name: string, body: { not_secret: boolean }) =>
-  recordCall("change secret", secretPath(id, name), { method: "PATCH", body });
 export const deleteEnvironmentSecret = (id: string, name: string) =>
   cloudRemoval("delete secret", secretPath(id, name));
 

@@ -4,17 +4,11 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { type CloudEnvironment, SHORTEST_SECRET } from "../../lib/cloudRuns/records.ts";
-import {
-  deleteEnvironmentSecret,
-  markEnvironmentSecret,
-  saveEnvironmentSecret,
-} from "../../services/controlPlane/environments.ts";
+import { deleteEnvironmentSecret, saveEnvironmentSecret } from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
 
 const BUILD_ONLY = "Available while dependencies install, then discarded — the running agent never sees it";
-const NOT_SECRET =
-  "For a setting such as “production”: runs show its value, and may push files that hold it. Any other value is hidden, and work that holds it isn't pushed";
 const TOO_SHORT = `A value of fewer than ${SHORTEST_SECRET} characters can't be told from other text: runs neither hide it nor keep it from being pushed.`;
 
 /** Values go one way only. */
@@ -26,19 +20,14 @@ export function EnvironmentCredentials({
   const [name, setName] = useState("");
   const [value, setValue] = useState("");
   const [isBuildOnly, setBuildOnly] = useState(false);
-  const [isNotSecret, setNotSecret] = useState(false);
-  const { running, attempt } = useAttempt<"save" | "mark" | "remove">(onError);
+  const { running, attempt } = useAttempt<"save" | "remove">(onError);
   const add = async () => {
-    const secret = { name: name.trim(), value, build_only: isBuildOnly, not_secret: isNotSecret };
+    const secret = { name: name.trim(), value, build_only: isBuildOnly };
     if (!(await attempt("save", () => saveEnvironmentSecret(env.id, secret)))) return;
     setName("");
     setValue("");
     setBuildOnly(false);
-    setNotSecret(false);
     await onChanged();
-  };
-  const mark = async (secret: string, not_secret: boolean) => {
-    if (await attempt("mark", () => markEnvironmentSecret(env.id, secret, { not_secret }))) await onChanged();
   };
   const remove = async (secret: string) => {
     if (await attempt("remove", () => deleteEnvironmentSecret(env.id, secret))) await onChanged();
@@ -46,11 +35,11 @@ export function EnvironmentCredentials({
   return (
     <EditorSection
       title="Credentials"
-      hint="Stored encrypted. Runs on this environment's repositories get them when whoever starts the run may write to those, and what runs there can read them. Give an environment only the credentials its work needs — a docs agent has no reason to hold a payments key."
+      hint="Stored encrypted. Runs on this environment's repositories get them when whoever starts the run may write to those, and what runs there can read them. Runs hide their values and push no file that holds one, so a mere setting such as “production” doesn't belong here. Give an environment only the credentials its work needs — a docs agent has no reason to hold a payments key."
     >
       {env.secrets.length > 0 && (
         <ul className="cloud-lines">
-          {env.secrets.map(({ name: secret, hint = "", build_only, not_secret = false }) => (
+          {env.secrets.map(({ name: secret, hint = "", build_only }) => (
             <li key={secret}>
               <span>
                 <code>{secret}</code> <span className="cloud-muted">••••{hint}</span>{" "}
@@ -60,25 +49,13 @@ export function EnvironmentCredentials({
                   </span>
                 )}
               </span>
-              <span className="cloud-actions">
-                <span data-tip={NOT_SECRET} title={NOT_SECRET}>
-                  <CheckField
-                    aria-label={`${secret} is not secret`}
-                    checked={not_secret}
-                    disabled={running !== null}
-                    onChange={(isMarked) => void mark(secret, isMarked)}
-                  >
-                    Not secret
-                  </CheckField>
-                </span>
-                <Button
-                  aria-label={`Remove ${secret}`}
-                  disabled={running !== null}
-                  onClick={() => void remove(secret)}
-                >
-                  Remove
-                </Button>
-              </span>
+              <Button
+                aria-label={`Remove ${secret}`}
+                disabled={running !== null}
+                onClick={() => void remove(secret)}
+              >
+                Remove
+              </Button>
             </li>
           ))}
         </ul>
@@ -115,16 +92,11 @@ export function EnvironmentCredentials({
         <CheckField checked={isBuildOnly} onChange={setBuildOnly}>
           Build only
         </CheckField>
-        <span data-tip={NOT_SECRET} title={NOT_SECRET}>
-          <CheckField checked={isNotSecret} onChange={setNotSecret}>
-            Not secret
-          </CheckField>
-        </span>
         <Button type="submit" variant="primary" disabled={running !== null || !name.trim() || !value}>
           {running === "save" ? "Saving…" : "Add"}
         </Button>
       </form>
-      {value && value.length < SHORTEST_SECRET && !isNotSecret && <p className="cloud-hint">{TOO_SHORT}</p>}
+      {value && value.length < SHORTEST_SECRET && <p className="cloud-hint">{TOO_SHORT}</p>}
     </EditorSection>
   );
 }

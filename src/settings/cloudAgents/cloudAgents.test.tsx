@@ -166,19 +166,15 @@ test("the monthly limit is saved when its field is left with another amount", as
   expect(within(document.body).queryByText("Repository access")).toBeNull();
 });
 
-test("a pasted key keeps its lines, and a credential is marked without its value", async () => {
-  const secrets = [{ name: "REGION", build_only: false }];
-  replies["GET /v1/environments"] = [environment({ secrets })];
+test("a pasted key keeps its lines", async () => {
+  replies["GET /v1/environments"] = [environment({})];
   const user = open();
   await user.click(await screen.findByRole("button", { name: "Edit Web app" }));
-  await user.click(await screen.findByRole("checkbox", { name: "REGION is not secret" }));
-  const path = "/v1/environments/env_1/secrets";
-  expect(sent.at(-1)).toEqual({ call: `PATCH ${path}/REGION`, body: { not_secret: true } });
   await user.type(screen.getByLabelText("Name of the credential"), "deploy_key");
   await user.click(screen.getByLabelText("Value of the credential"));
   const value = "-----BEGIN KEY-----\nabc\n-----END KEY-----\n";
   await user.paste(value);
   await user.click(screen.getByRole("button", { name: "Add" }));
-  const body = { name: "DEPLOY_KEY", value, build_only: false, not_secret: false };
-  expect(sent.at(-1)).toEqual({ call: `PUT ${path}`, body });
+  const body = { name: "DEPLOY_KEY", value, build_only: false };
+  expect(sent.at(-1)).toEqual({ call: "PUT /v1/environments/env_1/secrets", body });
 });

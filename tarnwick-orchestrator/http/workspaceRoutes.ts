@@ -27,6 +27,7 @@ import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { findInReach } from "../workspace/loginEnvironment.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
+import { runToEnd } from "../workspace/runToEnd.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserActions } from "../workspace/userActions.ts";
@@ -297,15 +298,14 @@ export function workspaceRoutes(
         followCommand(cmd, { cwd: folder, tty }, signal, write),
       );
     const env = isUsers ? { PATH: await projectPrograms.pathFor(folder, runsHooks) } : {};
-    const start = (stopped: AbortSignal) =>
-      execCommand(
-        tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true, isUsers, env }),
-        stopped,
-      );
+    const options = { cwd: folder, keepBackground: true, isUsers, env };
+    const start = () =>
+      action
+        ? actions.run(action, signal, (stopped) => runToEnd(cmd, options, stopped))
+        : execCommand(tty ? runInTerminal(cmd, folder) : runShell(cmd, options), signal);
     // Plain commands such as "mv" keep the rights of files themselves.
     const git = { keeps: keepsFiles === true, changes: changesFiles === true && action !== "" };
-    const run = () =>
-      changes.duringGit(folder, git, () => (action ? actions.run(action, signal, start) : start(signal)));
+    const run = () => changes.duringGit(folder, git, start);
     return answerFirst(context, "application/json", async (write) => {
       const ended = changesFiles ? changes.duringUserAction(folder, run) : run();
       const failed = (error: unknown) => ({ code: 1, stdout: "", stderr: messageOf(error) });

@@ -129,11 +129,20 @@ export interface ShellOptions {
   isUsers?: boolean;
 }
 
-/** Runs POSIX shell text without a terminal and with closed input, so that nothing can wait for an answer. */
-export function runShell(text: string, options: ShellOptions): ShellCommand {
+interface ShellStart {
+  program: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  /** What the shell reads from its fourth file. */
+  piped?: string;
+}
+
+/** How POSIX shell text is run without a terminal. */
+export function shellOf(text: string, options: ShellOptions): ShellStart {
   const isShort = text.length <= LONGEST_VARIABLE && !text.includes("\0");
-  const child = spawn(options.isUsers ? usersShell() : "sh", ["-c", isShort ? RUN_VARIABLE : RUN_PIPE], {
-    cwd: options.cwd,
+  return {
+    program: options.isUsers ? usersShell() : "sh",
+    args: ["-c", isShort ? RUN_VARIABLE : RUN_PIPE],
     env: {
       ...commandEnvironment(options),
       GIT_TERMINAL_PROMPT: "0",
@@ -142,14 +151,24 @@ export function runShell(text: string, options: ShellOptions): ShellCommand {
       ...options.env,
       ...(isShort && { TARNWICK_COMMAND: text }),
     },
-    stdio: ["ignore", "pipe", "pipe", ...(isShort ? [] : ["pipe" as const])],
+    ...(!isShort && { piped: text }),
+  };
+}
+
+/** Runs POSIX shell text with closed input, so that nothing can wait for an answer. */
+export function runShell(text: string, options: ShellOptions): ShellCommand {
+  const { program, args, env, piped } = shellOf(text, options);
+  const child = spawn(program, args, {
+    cwd: options.cwd,
+    env,
+    stdio: ["ignore", "pipe", "pipe", ...(piped === undefined ? [] : ["pipe" as const])],
     detached: true,
   });
   const { stdout, stderr } = child as { stdout: Readable; stderr: Readable };
   const script = child.stdio[3] as Writable | undefined;
   // The shell may end before it has read everything, for instance when it is killed.
   script?.on("error", () => {});
-  script?.end(text);
+  script?.end(piped);
   const group = child.pid ?? 0;
   if (group) trackGroup(group);
   const finished = waitForEnd(child, stdout, stderr).finally(() => {

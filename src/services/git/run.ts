@@ -67,12 +67,6 @@ export function stopGitWait(root?: string): void {
   for (const stopper of waitsOf(root).keys()) stopper.abort();
 }
 
-const waitsChanged = createListeners();
-export const onGitWaitsChanged = waitsChanged.add;
-/** Hooks that are ended may leave files without lines that they have put aside. */
-export const countCommits = (): number =>
-  [...waits.values()].flatMap((running) => [...running.values()]).filter((wait) => wait === "commit").length;
-
 export async function runStoppable(
   wait: GitWait,
   script: ScriptLine,
@@ -83,7 +77,6 @@ export async function runStoppable(
   const at = root || getWorkspaceRoot();
   const running = waitsOf(at).set(stopper, wait);
   waits.set(at, running);
-  waitsChanged.notify();
   try {
     return await runScript(script, root, { changesFiles, isAction: true, signal: stopper.signal });
   } catch (error) {
@@ -91,7 +84,6 @@ export async function runStoppable(
     return { code: 1, stdout: STOPPED[wait], stderr: "" };
   } finally {
     running.delete(stopper);
-    waitsChanged.notify();
   }
 }
 

@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { quickFork } from "./scripts/quickFork.ts";
@@ -27,6 +29,11 @@ const UNIT = {
 
 // Inherited by the processes that the tests run in, and by nothing that these start.
 Object.assign(process.env, quickFork());
+
+// Browsers and killed programs leave files behind; these go with the folder. Its name is short, as sockets lie in it.
+const temporary = mkdtempSync(path.join(tmpdir(), "tw-"));
+process.env.TMPDIR = temporary;
+process.once("exit", () => rmSync(temporary, { recursive: true, force: true, maxRetries: 3 }));
 
 export default defineConfig({
   test: {

@@ -10,11 +10,13 @@ const EVENTS_GOAL = 5000;
 const ROUNDS = 200;
 const OVERHEAD_GOAL_MS = 10;
 
-const items = [{ title: "Something to do", status: "completed" }];
+/** Each call differs: an answer that says the same without an end is stopped. */
+const todo = (_: unknown, index: number): [string, object] => [
+  "todos",
+  { items: [{ title: `Task ${index}`, status: "completed" }] },
+];
 const model = await startScriptedModel(({ messages }) =>
-  messages.length > 2
-    ? { text: "Done." }
-    : { calls: Array.from({ length: EVENTS }, () => ["todos", { items }]) },
+  messages.length > 2 ? { text: "Done." } : { calls: Array.from({ length: EVENTS }, todo) },
 );
 const folders = testFolders();
 const { client, stop } = await startTestService(folders, model.url);

@@ -152,7 +152,6 @@ it.runIf(hasTwin)(
     const pressAnywhere = () => pressElement(page, '[data-tip="Run Tarnwick anywhere…"]');
     const onHost = () => readFile(path.join(host.disk, "note.txt"), "utf8");
     const openNote = async () => {
-      await press("Editor View");
       // While the tree is still being read, a row may be renewed between the two clicks.
       await vi.waitFor(async () => {
         await page.locator(".fx-tree ::-p-text(note.txt)").click({ count: 2 });
@@ -175,6 +174,7 @@ it.runIf(hasTwin)(
     await press("Yes, trust folder");
     await expect.poll(onHost).toContain("pears");
 
+    await press("Editor View");
     await openNote();
     await typeWhileAway("kept ");
     await page.waitForSelector("::-p-text(Not saved)");
@@ -186,6 +186,7 @@ it.runIf(hasTwin)(
     await pressAnywhere();
     await pressElement(page, `.run-on [data-tip="${twin}"]`);
     await shows(`This ran on ${host.address}`);
+    await press("Editor View");
     // The tree may still be that of the host.
     const opened = async () => {
       await openNote();

@@ -1,5 +1,5 @@
 /** Runs every check and ends with one line that counts the tests, also when something failed. */
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
@@ -33,7 +33,7 @@ async function run(output: Output, title: string, command: string, ...args: stri
 interface FileReport {
   name: string;
   status: "passed" | "failed";
-  assertionResults: { status: string }[];
+  assertionResults: { status: string; fullName: string }[];
 }
 
 /** What the tests of each file came to; none where they ended too early to say so. */
@@ -59,15 +59,31 @@ const MOST_AGAIN = 10;
  * Real processes on a busy machine miss their moment now and then. So the files that failed run once more, anew and
  * with the machine to themselves: what is broken fails twice.
  */
-async function runTests(): Promise<{ ok: boolean; files: FileReport[] }> {
+async function runTests(): Promise<{ ok: boolean; files: FileReport[]; repeated: FileReport[] }> {
   const vitest = "node_modules/.bin/vitest";
   const ok = await run("inherit", "Tests", vitest, "run");
   const files = readReport();
-  const failed = files.filter(hasFailed).map(({ name }) => name);
-  if (ok || failed.length === 0 || failed.length > MOST_AGAIN) return { ok, files };
-  const okAgain = await run("inherit", "Tests that failed, once more", vitest, "run", ...failed);
-  return { ok: okAgain, files: [...files.filter((file) => !hasFailed(file)), ...readReport()] };
+  const failed = files.filter(hasFailed);
+  if (ok || failed.length === 0 || failed.length > MOST_AGAIN) return { ok, files, repeated: [] };
+  const names = failed.map(({ name }) => name);
+  const okAgain = await run("inherit", "Tests that failed, once more", vitest, "run", ...names);
+  return {
+    ok: okAgain,
+    files: [...files.filter((file) => !hasFailed(file)), ...readReport()],
+    repeated: failed,
+  };
 }
+
+/** One line each; a file that broke before its first test stands for itself. */
+const failuresOf = ({ name, assertionResults }: FileReport): string[] => {
+  const failed = assertionResults.filter(({ status }) => status === "failed");
+  const file = path.relative(".", name);
+  return failed.length > 0 ? failed.map(({ fullName }) => `${file}: ${fullName}`) : [file];
+};
+
+/** The name in which git would commit here. */
+const identity = () =>
+  spawnSync("git", ["var", "GIT_COMMITTER_IDENT"], { encoding: "utf8" }).stdout.split(">")[0];
 
 rmSync(REPORT, { force: true });
 const building = run("pipe", "Build", "scripts/build.sh");
@@ -80,9 +96,19 @@ const checks = [
   await building,
   await packing,
 ];
+const committer = identity();
 const tests = await runTests();
-const ok = checks.every(Boolean) && tests.ok && tests.files.length > 0;
+const isCommitterKept = identity() === committer;
+if (!isCommitterKept) {
+  console.log(
+    "\nA test has changed the name in which you commit here: look at `git config --show-origin user.name`.",
+  );
+}
+const ok = checks.every(Boolean) && tests.ok && tests.files.length > 0 && isCommitterKept;
 if (!ok) console.log("\nNot everything passed; see above.");
+if (tests.repeated.length > 0) {
+  console.log(`\nFailed in the first run:\n${tests.repeated.flatMap(failuresOf).join("\n")}\n`);
+}
 const passed = sum(tests.files.map((file) => count(file, "passed")));
 // A file that breaks before its first test counts as one failure.
 const failed = sum(tests.files.filter(hasFailed).map((file) => Math.max(1, count(file, "failed"))));

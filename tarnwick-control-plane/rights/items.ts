@@ -50,13 +50,6 @@ export function addItem(db: Database, { id, owner, parentId = null }: NewItem): 
   db.run("INSERT INTO items VALUES (?, ?, ?, ?)", id, owner.tenantId, owner.id, parentId);
 }
 
-export function moveItem(db: Database, id: string, parentId: string | null): void {
-  if (parentId && foldersUpFrom(db, parentId).includes(id)) {
-    throw failure(409, "A folder can't be moved into itself.");
-  }
-  db.run("UPDATE items SET parent_id = ? WHERE id = ?", parentId, id);
-}
-
 /** The item itself and everything inside it, however deep. */
 export const itemsInside = (db: Database, id: string): string[] =>
   db

@@ -8,7 +8,6 @@ import {
   type Level,
   levelOf,
   listItems,
-  moveItem,
   READABLE_ITEMS,
   removeItem,
   shareItem,
@@ -55,13 +54,9 @@ test("items take on what is shared of their folders, and a query finds the same 
   expect(() => shareItem(db, "top", eve.id, "viewer")).toThrow(/same workspace/);
 
   shareItem(db, "top", "workspace", null);
-  moveItem(db, "bobs", "inner");
-  expect(levels(ada).bobs).toBe("owner");
-  expect(() => moveItem(db, "top", "doc")).toThrow(/into itself/);
-  moveItem(db, "doc", null);
-  expect(levels(bob)).toEqual({ bobs: "owner", inner: "viewer" });
-  expect(removeItem(db, "top").sort()).toEqual(["bobs", "inner", "top"]);
-  expect(levels(bob)).toEqual({});
+  expect(levels(bob)).toEqual({ bobs: "owner", inner: "viewer", doc: "viewer" });
+  expect(removeItem(db, "top").sort()).toEqual(["doc", "inner", "top"]);
+  expect(levels(bob)).toEqual({ bobs: "owner" });
 });
 
 test("what lies in a folder is its maker's only as long as the folder is open to them", () => {

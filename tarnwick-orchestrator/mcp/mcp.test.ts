@@ -43,9 +43,9 @@ const NPM_COMPLAINT = [
   "npm error 404 Not Found - GET parser",
   "npm error A complete log of this run can be found in: x.log",
 ].join("\\n");
-const REST_MS = 3000;
-/** How often the service looks for servers that may end. */
-const LOOK_MS = 5000;
+/** Servers that nobody uses end soon, and are looked for often. */
+const QUICK_REST = { restAfterMs: 1000, lookEveryMs: 200 };
+const REST_MS = 2 * (QUICK_REST.restAfterMs + QUICK_REST.lookEveryMs);
 const NODE = path.resolve(import.meta.dirname, "../../node_modules/.bin/node");
 
 let folders: TestFolders;
@@ -626,6 +626,7 @@ test("a server ends with its folder, and when no file names it any more", async 
   const runtime = startRuntime();
   declareNotingServer();
   const [gone, kept] = [await startIn(runtime, "gone"), await startIn(runtime, "kept")];
+  await vi.waitFor(() => expect(runtime.toolsNow(kept.root)).not.toEqual([]));
   rmSync(gone.root, { recursive: true });
   // One that comes back is another folder.
   mkdirSync(gone.root);
@@ -790,7 +791,7 @@ test("a server that was down is there for the first message after it has been st
 test("an agent gets the new tools of a web server that was started anew", async () => {
   const web = await startSessionServer();
   writeConfig(home, ".tarnwick/mcp.json", { web: { url: web.url } });
-  const runtime = startRuntime("", { restAfterMs: REST_MS });
+  const runtime = startRuntime("", QUICK_REST);
   const names = async () =>
     namesOf(await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} }));
   expect(await names()).toEqual(["web__ping"]);
@@ -832,7 +833,7 @@ test("a server that ended goes on for all agents that use it", async () => {
   writeConfig(home, ".tarnwick/mcp.json", {
     test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
   });
-  const runtime = startRuntime("", { restAfterMs: REST_MS });
+  const runtime = startRuntime("", QUICK_REST);
   const toolsOfAgent = () =>
     runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
   const greet = async (tools: Tool[]) => {
@@ -855,7 +856,7 @@ test("a server that ended goes on for all agents that use it", async () => {
   expect(await greet(first)).toBe("Hello Ada");
   // What a tool has opened there must not vanish while the user looks at it.
   const isAtWork = () => existsSync(`/proc/${readFileSync(pid, "utf8").trim()}`);
-  await setTimeout(REST_MS + LOOK_MS);
+  await setTimeout(REST_MS);
   expect(isAtWork()).toBe(true);
   // One that nobody has put to work ends after a while, and comes back by itself.
   await runtime.reload(folders.root);
@@ -869,7 +870,7 @@ test("a server that ended goes on for all agents that use it", async () => {
 test("a server that was put to work ends a good while after its folder was closed", async () => {
   declareNotingServer();
   const roots = await WorkspaceRoots.load(folders.root, path.join(folders.base, "roots.json"));
-  const runtime = startRuntime("", { restAfterMs: 500, lastShown: (folder) => roots.lastShown(folder) });
+  const runtime = startRuntime("", { ...QUICK_REST, lastShown: (folder) => roots.lastShown(folder) });
   const copy = "shop/.tarnwick/worktrees/one";
   const leave = [path.join(folders.root, "shop"), path.join(folders.root, "shop")].map((root) =>
     roots.show(root),
@@ -878,7 +879,7 @@ test("a server that was put to work ends a good while after its folder was close
   const greet = runtime.toolsNow(root).find(({ shownName }) => shownName === "test__greet");
   await greet?.run({ name: "Ada" }, callContext());
   leave[0]?.();
-  await setTimeout(2000 + LOOK_MS);
+  await setTimeout(REST_MS);
   expect(runs(pid)).toBe(true);
   leave[1]?.();
   await vi.waitFor(() => expect(runs(pid)).toBe(false));

@@ -39,6 +39,8 @@ export interface McpOptions {
   redirectUrl: () => string;
   /** After so long without use a server ends until it is needed again. Default: 15 minutes. */
   restAfterMs?: number;
+  /** How often servers are looked for that may end. */
+  lookEveryMs?: number;
   /** When the user has last had the folder open. Default: it always is. */
   lastShown?: (folder: string) => number;
 }
@@ -346,7 +348,10 @@ export class McpRuntime {
       secretHider(secrets),
     );
     this.#running.set(key, { root, name: server.name, text, def, connection, folder });
-    this.#looking ??= setInterval(() => void this.#endNeedless(), LOOK_MS).unref();
+    this.#looking ??= setInterval(
+      () => void this.#endNeedless(),
+      this.#options.lookEveryMs ?? LOOK_MS,
+    ).unref();
     return connection;
   }
 

@@ -18,7 +18,6 @@ export const slackChannel = z.object({
   members: list(z.string()),
   topic: z.object({ value: words }).catch({ value: "" }),
 });
-export type SlackChannel = z.output<typeof slackChannel>;
 
 export const slackMessage = z.object({
   type: z.literal("message"),

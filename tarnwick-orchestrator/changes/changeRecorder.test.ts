@@ -54,7 +54,6 @@ test.each(["", "; git add -A; git commit -qm all"])(
   async (commit) => {
     await sh("mkdir lib; mv b.txt lib; git add -A; git commit -qm lib");
     await sh("echo secret > out; git init -q nested; echo 1 > nested/x; echo 1 > ../outside");
-    await expect.poll(() => Date.now() - statSync(`${base}/outside`).ctimeMs).toBeGreaterThan(50);
     const command = "rm -r .gitignore nested/.git; mv ../outside inside; echo new > new.txt; mv lib src";
     const { changes, unclear } = await changesOf(() => sh(command + commit));
     expect(unclear.sort()).toEqual(["inside", "nested/x", "out"]);

@@ -3,7 +3,7 @@ import { fileDiff } from "../agent/fileDiff.ts";
 import { Hider } from "../secretForms.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
 import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
-import { readState, stateBeside, textOf } from "./fileState.ts";
+import { laterThan, readState, stateBeside, textOf } from "./fileState.ts";
 import { filesBetween, type Look } from "./folderLooks.ts";
 import { inTurns } from "./inTurns.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
@@ -145,6 +145,7 @@ export class ChangeRecorder {
       for (const started of watched.userActions) started.look ??= before;
       work.look = before;
       note(watched, work);
+      await laterThan(before.time);
       return before;
     };
     const work: Work = {

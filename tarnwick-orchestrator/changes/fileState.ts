@@ -1,6 +1,7 @@
 import type { BigIntStats } from "node:fs";
 import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { decodeText } from "../workspace/files.ts";
 import { readCommitted } from "./committedFiles.ts";
@@ -11,6 +12,12 @@ import { type KeptRights, withProgram } from "./keptRights.ts";
 const MAX_BYTES = 20 * 1024 * 1024;
 /** The clock of a file system goes in steps: what was written just before may change again in the same one. */
 const CLOCK_STEP_MS = 20;
+
+/** Files that are written from now on bear a later time than `time`. */
+export async function laterThan(time: number): Promise<void> {
+  const rest = time + CLOCK_STEP_MS - Date.now();
+  if (rest > 0) await pause(rest);
+}
 
 /** Programs and links have a sign behind the id of their content. */
 export type Sign = "" | "x" | "l";
@@ -79,14 +86,14 @@ const stampOf = (stats: BigIntStats | null): string =>
 export const readStamp = async (file: string): Promise<string> => stampOf(await readStats(file));
 
 /**
- * Whether a file was there before a moment, at whatever place. Only Linux keeps the time of its birth from everybody: elsewhere
- * whoever unpacks a file may set it, and one that was moved counts as new.
+ * Whether a file was there at a moment, at whatever place; what came afterwards came `laterThan` it. Only Linux keeps the time of
+ * its birth from everybody: elsewhere whoever unpacks a file may set it, and one that was moved counts as new.
  */
 export async function isOlder(file: string, time: number): Promise<boolean> {
   const stats = await lstat(file).catch(() => null);
   if (!stats) return false;
   const bornAt = (process.platform === "linux" && stats.birthtimeMs) || stats.ctimeMs;
-  return Math.min(bornAt, stats.ctimeMs) < time - CLOCK_STEP_MS;
+  return Math.floor(Math.min(bornAt, stats.ctimeMs)) <= time;
 }
 
 /** Of a file that is gone, its folder tells. */

@@ -1,6 +1,21 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, readFileSync, realpathSync, renameSync, statSync } from "node:fs";
-import { mkdir, open, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import {
+  closeSync,
+  existsSync,
+  fchmodSync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeSync,
+} from "node:fs";
+import { type FileHandle, mkdir, open, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isAlive } from "./processes.ts";
 
@@ -11,13 +26,17 @@ const unfinished = new Set<string>();
 /** Whether it is a temporary file that this process is writing. */
 export const isUnfinished = (file: string): boolean => unfinished.has(path.basename(file));
 
-/** Removes the temporary files that killed processes have left, as noted in `folder`, and notes there its own. */
+/**
+ * Takes back what killed processes have left half done, as noted in `folder`, and notes there what this one does: removes
+ * temporary files, and gives files that were being written in place their former content.
+ */
 export async function clearUnfinishedWrites(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   for (const name of await readdir(folder)) {
     if (isAlive(Number.parseInt(name, 10))) continue;
     const note = path.join(folder, name);
-    const temporary = await readFile(note, "utf8").catch(() => "");
+    if (name.endsWith(COPY)) bringBack(note);
+    const temporary = name.endsWith(COPY) ? "" : await readFile(note, "utf8").catch(() => "");
     // The note itself may be torn.
     if (temporary.endsWith(`.${name.split("-")[1]}.tmp`))
       await rm(temporary, { recursive: true, force: true });
@@ -27,6 +46,7 @@ export async function clearUnfinishedWrites(folder: string): Promise<void> {
 }
 
 interface WriteOptions {
+  /** The rights of the file. Without it, they stay; those of a new one are the usual. */
   mode?: number;
   /** Called when only the last step is left, as writing takes a while; what it throws leaves the file alone. */
   beforeReplacing?(): Promise<void> | void;
@@ -77,42 +97,65 @@ function placesFor(file: string, id: string): Place[] {
   return [passedOver];
 }
 
+/** Node.js itself says of a disk that can only be read that the folder above is missing. */
+async function makeFolder(folder: string): Promise<void> {
+  if (existsSync(folder)) return;
+  await makeFolder(path.dirname(folder));
+  await mkdir(folder).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EEXIST") throw error;
+  });
+}
+
+/** Whoever has no room to replace a file has none to write it in place either. */
+const NO_ROOM = ["ENOSPC", "EDQUOT"];
+
 /**
- * Replaces a whole file so that a reader, also one after a crash, finds either the old or the new content.
- * The temporary name is unique per write: two writers of one file must not share a half-written one.
+ * Writes a whole file. Its owner, group, rights and links stay as they were.
+ *
+ * Where the system lets a new file take its place that is like it, a reader finds either the old or the new content, also
+ * after a crash. Elsewhere it is written in place: one with several names, another user's, one that is mounted by itself
+ * or lies in a closed folder. A copy of its old content is kept until that is done.
  */
 export async function writeFileAtomic(
   file: string,
   data: string | Uint8Array,
   options: WriteOptions = {},
 ): Promise<void> {
-  await mkdir(path.dirname(file), { recursive: true });
+  const before = await stat(file).catch(() => null);
+  if (!before) await makeFolder(path.dirname(path.resolve(file)));
+  // The temporary name is unique per write: two writers of one file must not share a half-written one.
   const id = randomBytes(6).toString("hex");
-  const places = placesFor(path.resolve(file), id);
-  for (const place of places) {
+  let refusal: unknown;
+  for (const place of before && before.nlink > 1 ? [] : placesFor(path.resolve(file), id)) {
     try {
-      return await replaceFrom(place, file, data, { ...options, id });
+      return await replaceFrom(place, file, data, { ...options, id, before });
     } catch (error) {
       // What the system refuses at the one place, it may allow at the next.
-      if (place === places.at(-1) || !(error as NodeJS.ErrnoException).code) throw error;
+      const { code } = error as NodeJS.ErrnoException;
+      if (!code || NO_ROOM.includes(code)) throw error;
+      refusal = error;
     }
   }
+  if (!before) throw refusal;
+  await options.beforeReplacing?.();
+  writeInPlace(file, Buffer.from(data), id, options.mode);
 }
 
 async function replaceFrom(
   { temporary, made }: Place,
   file: string,
   data: string | Uint8Array,
-  { id, mode = 0o666, beforeReplacing }: WriteOptions & { id: string },
+  { id, mode, before, beforeReplacing }: WriteOptions & { id: string; before: Stats | null },
 ): Promise<void> {
   const note = notes && path.join(notes, `${process.pid}-${id}`);
   unfinished.add(path.basename(made));
   try {
     // Only for tidying up: without it the file is saved all the same.
     if (note) await writeFile(note, made, { mode: 0o600 }).catch(() => {});
-    if (temporary !== made) await mkdir(path.dirname(temporary), { recursive: true });
+    await makeFolder(path.dirname(temporary));
     const handle = await open(temporary, "wx", mode);
     try {
+      if (before) await makeAlike(handle, before, mode);
       await handle.writeFile(data);
       await handle.sync();
     } finally {
@@ -128,5 +171,77 @@ async function replaceFrom(
   } finally {
     unfinished.delete(path.basename(made));
     if (note) await rm(note, { force: true });
+  }
+}
+
+/** Fails where only the administrator could do it. */
+async function makeAlike(handle: FileHandle, { uid, gid, mode }: Stats, wanted = mode): Promise<void> {
+  const made = await handle.stat();
+  if (made.uid !== uid || made.gid !== gid) await handle.chown(uid, gid);
+  await handle.chmod(wanted & 0o7777);
+}
+
+const COPY = ".copy";
+/** A file that was changed so long after its writing began is somebody else's work. */
+const LONGEST_WRITING_MS = 10_000;
+
+/** All without a pause, in which others could write. */
+function writeInPlace(file: string, data: Buffer, id: string, mode?: number): void {
+  const old = readFileSync(file);
+  const copy = notes && path.join(notes, `${process.pid}-${id}${COPY}`);
+  const opened = openSync(file, "r+");
+  try {
+    if (copy) keepCopy(copy, file, old);
+    if (mode !== undefined && mode !== (fstatSync(opened).mode & 0o7777)) fchmodSync(opened, mode);
+    let failure: unknown;
+    try {
+      fill(opened, data);
+    } catch (error) {
+      failure = error;
+      fill(opened, old);
+    }
+    // Not where both have failed: the next start tries once more.
+    if (copy) rmSync(copy, { force: true });
+    if (failure) throw failure;
+  } finally {
+    closeSync(opened);
+  }
+}
+
+function fill(opened: number, data: Buffer): void {
+  for (let done = 0; done < data.length; ) done += writeSync(opened, data, done, data.length - done, done);
+  ftruncateSync(opened, data.length);
+  fsyncSync(opened);
+}
+
+function keepCopy(copy: string, file: string, old: Buffer): void {
+  const head = Buffer.from(`${JSON.stringify({ file: path.resolve(file), size: old.length })}\n`);
+  const opened = openSync(copy, "wx", 0o600);
+  try {
+    fill(opened, Buffer.concat([head, old]));
+  } catch (error) {
+    rmSync(copy, { force: true });
+    throw error;
+  } finally {
+    closeSync(opened);
+  }
+}
+
+function bringBack(copy: string): void {
+  try {
+    const content = readFileSync(copy);
+    const end = content.indexOf("\n");
+    const { file, size } = JSON.parse(content.toString("utf8", 0, end)) as { file: string; size: number };
+    const old = content.subarray(end + 1);
+    // A torn copy is of a file that nothing was written to yet.
+    if (old.length !== size || statSync(file).mtimeMs > statSync(copy).mtimeMs + LONGEST_WRITING_MS) return;
+    const opened = openSync(file, "r+");
+    try {
+      fill(opened, old);
+    } finally {
+      closeSync(opened);
+    }
+  } catch (error) {
+    console.warn("[files] A file that was being written can't be brought back:", error);
   }
 }

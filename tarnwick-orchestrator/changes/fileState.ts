@@ -147,5 +147,8 @@ export async function writeState(file: string, state: FileState | null, rights: 
   if (before?.isSymbolicLink()) await rm(file);
   const known = before?.isFile() ? before.mode & 0o7777 : await rights.ofFile(file);
   await writeFileAtomic(file, state.content, known === undefined ? {} : { mode: known });
-  await chmod(file, withProgram(known ?? (await lstat(file)).mode, sign === "x"));
+  const { mode } = await lstat(file);
+  const wanted = withProgram(known ?? mode, sign === "x");
+  // Only a file's owner may do this.
+  if (wanted !== (mode & 0o7777)) await chmod(file, wanted);
 }

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { chmod, readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { compareNames } from "../../src/lib/format/compareNames.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
@@ -137,7 +137,7 @@ function holdsNow(file: string, text: string | null): boolean {
 }
 
 /**
- * Creates missing folders, keeps the file's mode and writes through links. `replaces`: only where the file still holds
+ * Creates missing folders and writes through links. `replaces`: only where the file still holds
  * this, or isn't there (null).
  */
 export async function writeText(
@@ -155,10 +155,8 @@ export async function writeText(
     requireSame(replaces === undefined || (await readTextIfThere(place, shown)) === replaces);
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
-    const mode = before && before.mode & 0o7777;
     const old = before && (await readBytes(place, shown));
-    await writeFileAtomic(place, content, { beforeReplacing, ...(mode && { mode }) });
-    if (mode) await chmod(place, mode);
+    await writeFileAtomic(place, content, { beforeReplacing });
     fileWrites.notify({ file: place, before: old, after: Buffer.from(content), order: nextOrder() });
   } catch (error) {
     throw fileError(error, shown);

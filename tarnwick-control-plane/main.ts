@@ -13,7 +13,10 @@ function watchParent(pid: number, end: () => void): void {
   }, 1000).unref();
 }
 
+let end = (): void => process.exit(0);
 try {
+  const parent = Number(process.env.TARNWICK_PARENT_PID);
+  if (parent > 0) watchParent(parent, () => end());
   await takeSecrets();
   const settings = readSettings(process.env);
   const controlPlane = await startControlPlane(settings, () => {
@@ -24,16 +27,16 @@ try {
     }
   });
   console.log(`[control-plane] listening on ${controlPlane.url}`);
-  const end = () => {
+  // Such as that of a timer: everybody else's work goes on.
+  process.on("uncaughtException", (error) => console.error("[control-plane] unexpected:", error));
+  end = () => {
     // A database that is busy for good must not keep the process.
     setTimeout(() => process.exit(1), 2000).unref();
     void controlPlane.close().then(() => process.exit(0));
   };
   process.once("SIGTERM", end);
   process.once("SIGINT", end);
-  const parent = Number(process.env.TARNWICK_PARENT_PID);
-  if (parent > 0) watchParent(parent, end);
-  else console.log(serverNotes(controlPlane));
+  if (!(parent > 0)) console.log(serverNotes(controlPlane));
 } catch (error) {
   const reason = error as NodeJS.ErrnoException;
   console.error(

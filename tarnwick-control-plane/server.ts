@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
+import { messageOf } from "../src/lib/messageOf.ts";
 import type { Target } from "../src/lib/target.ts";
 import { KEEP_ALIVE_MS } from "../system/keepAlive.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
@@ -33,6 +34,7 @@ import { type Settings, servesOneUser } from "./settings.ts";
 import { answerMigrations } from "./shared/answerOnce.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { type Database, DataInUseError, type Migrations, openDatabase } from "./shared/database.ts";
+import { DISK_FULL, isDiskFull } from "./shared/disk.ts";
 import { newHumanCode, newId } from "./shared/ids.ts";
 import { holdLease, leaseMigrations, takeLease } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
@@ -62,6 +64,7 @@ const sharedTables = [
 
 const LONGEST_ENDING_MS = 10_000;
 const LOOK_AGAIN_MS = 200;
+const LOOK_FOR_ROOM_MS = 2000;
 
 /**
  * Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. All but files and
@@ -86,7 +89,7 @@ export async function startControlPlane(
   // Whoever can't have the port must not convert the data of the one that has it.
   const servers = await Promise.all(places.map((place) => listen(door.fetch, place, settings)));
   const me = newId("proc");
-  const db = await openOnceFree(file, [...sharedTables, ...groupTables], me).catch((error) => {
+  const db = await openOnceFree(file, [...sharedTables, ...groupTables], me, door.say).catch((error) => {
     for (const server of servers) server.close();
     throw error;
   });
@@ -149,14 +152,20 @@ export async function startControlPlane(
 
 /**
  * The process before this one may still be ending. Two at a time would not hear of each other's live documents and
- * messages.
+ * messages. A full disk is waited out.
  */
 async function openOnceFree(
   file: string | null,
   migrations: readonly Migrations[],
   holder: string,
+  say: (words: string) => void,
 ): Promise<Database> {
-  for (const deadline = Date.now() + LONGEST_ENDING_MS; ; await pause(LOOK_AGAIN_MS)) {
+  let isFull = false;
+  for (
+    const deadline = Date.now() + LONGEST_ENDING_MS;
+    ;
+    await pause(isFull ? LOOK_FOR_ROOM_MS : LOOK_AGAIN_MS)
+  ) {
     try {
       const db = openDatabase(file, migrations, { holder });
       const other = takeLease(db, holder);
@@ -166,6 +175,12 @@ async function openOnceFree(
         `Tarnwick already runs with this data (process ${other.pid}). Use that one, or end it first.`,
       );
     } catch (error) {
+      if (isDiskFull(error)) {
+        say(DISK_FULL);
+        if (!isFull) console.error(`[control-plane] ${messageOf(error)} It starts once there is room.`);
+        isFull = true;
+        continue;
+      }
       if (!(error instanceof DataInUseError) || Date.now() > deadline) throw error;
     }
   }
@@ -174,13 +189,16 @@ async function openOnceFree(
 /** Stands at the port from the first moment; what lies behind opens when it is ready. */
 function createDoor() {
   let app: App | null = null;
+  let words = "The server is starting.";
   return {
+    say(reason: string) {
+      words = reason;
+    },
     open(ready: App) {
       app = ready;
     },
     fetch: ((...request) =>
-      app?.fetch(...request) ??
-      Response.json({ detail: "The server is starting." }, { status: 503 })) satisfies App["fetch"],
+      app?.fetch(...request) ?? Response.json({ detail: words }, { status: 503 })) satisfies App["fetch"],
   };
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Database, openDatabase } from "../shared/database.ts";
 import { type Clock, clockMigrations, createClock, nextTime } from "./clock.ts";
 
@@ -36,6 +36,19 @@ test("what was missed runs once, whatever the application sets again at its star
   ]);
   await restarted.runDue(inHours(1));
   expect(done.length, "the report goes on by the hour").toBe(3);
+});
+
+test("what runs each minute goes on when the computer's clock, an hour ahead, is put right", async () => {
+  vi.useFakeTimers({ now: new Date("2026-01-05T10:00:30Z") });
+  onTestFinished(() => void vi.useRealTimers());
+  clock.every("note", "look", "* * * * *");
+  clock.begin();
+  onTestFinished(() => clock.pause());
+  vi.setSystemTime(new Date("2026-01-05T11:00:30Z"));
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.setSystemTime(new Date("2026-01-05T10:00:40Z"));
+  await vi.advanceTimersByTimeAsync(121_000);
+  expect(done.map(([, dueAt]) => dueAt.slice(11, 16))).toEqual(["10:01", "10:01", "10:02"]);
 });
 
 test("a time that is set again, moved or canceled counts as it was said last", async () => {

@@ -1,5 +1,7 @@
 import { Cron } from "croner";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+import { isDatabaseFull } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
 import type { Background } from "../shared/lease.ts";
 
@@ -109,6 +111,8 @@ export function createClock(db: Database): Clock {
       if (!rest) return;
       await rest;
     } catch (error) {
+      // Nothing of it is stored: it stays due until there is room.
+      if (isDatabaseFull(error)) throw error;
       console.error(`[control-plane] ${row.kind} ${row.key}:`, error);
     }
     finish(row, until);
@@ -123,11 +127,31 @@ export function createClock(db: Database): Clock {
       running.set(
         id,
         run(row, action, until)
-          .catch((error: unknown) => console.error(`[control-plane] ${id}:`, error))
+          .catch((error: unknown) => console.error(`[control-plane] ${id}:`, messageOf(error)))
           .finally(() => running.delete(id)),
       );
     }
     await Promise.all(running.values());
+  };
+
+  /** Set while the computer's clock was ahead, the next time may be hours away. */
+  const mendTimes = () => {
+    const now = new Date();
+    for (const { kind, key, due_at, cron } of db.all<Row & { cron: string }>(
+      "SELECT * FROM due_times WHERE cron IS NOT NULL AND due_at > ?",
+      now.getTime(),
+    )) {
+      const next = nextTime(cron, now).getTime();
+      if (next < due_at)
+        db.run("UPDATE due_times SET due_at = ? WHERE kind = ? AND key = ?", next, kind, key);
+    }
+  };
+  let lookedAt = Number.POSITIVE_INFINITY;
+  const look = async () => {
+    // Also at the first look, for the clock may have been put right while nothing ran.
+    if (Date.now() < lookedAt) mendTimes();
+    lookedAt = Date.now();
+    await runDue();
   };
 
   return {
@@ -139,7 +163,11 @@ export function createClock(db: Database): Clock {
     cancel: (kind, key) => void db.run("DELETE FROM due_times WHERE kind = ? AND key = ?", kind, key),
     runDue,
     begin() {
-      timer = setInterval(() => void runDue(), LOOK_MS);
+      lookedAt = Number.POSITIVE_INFINITY;
+      timer = setInterval(
+        () => void look().catch((error) => console.error("[control-plane] clock:", messageOf(error))),
+        LOOK_MS,
+      );
     },
     async pause() {
       clearInterval(timer);

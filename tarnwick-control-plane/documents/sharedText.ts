@@ -52,8 +52,9 @@ function openText(db: Database, id: string): OpenText {
   const texts = textsOf(db);
   const { seq, state_seq } = positionOf(db, id);
   let text = texts.get(id);
-  // Another process may have gone on with it, as while the application is started again.
-  if (!text || text.seq < state_seq) {
+  // Another process may have gone on with it, as while the application is started again; or it holds what couldn't be
+  // stored.
+  if (!text || text.seq < state_seq || text.seq > seq) {
     text = { doc: new Y.Doc(), seq: state_seq };
     const state = readState(db, id);
     if (state) Y.applyUpdate(text.doc, state);
@@ -85,12 +86,11 @@ export function addUpdate(db: Database, id: string, update: Uint8Array): void {
     textsOf(db).delete(id);
     throw failure(422, "This change of the document can't be read.");
   }
-  const seq = text.seq + 1;
+  const seq = ++text.seq;
   db.transaction(() => {
     db.run("INSERT INTO document_updates VALUES (?, ?, ?)", id, seq, update);
     db.run("UPDATE documents SET seq = ?, updated_at = ? WHERE id = ?", seq, new Date().toISOString(), id);
   });
-  text.seq = seq;
   if (seq - positionOf(db, id).state_seq >= FOLD_AFTER) foldUpdates(db, id);
 }
 

@@ -11,7 +11,7 @@ import { type Account, findAccount } from "../accounts/accounts.ts";
 import { findReader, readerNow } from "../accounts/readers.ts";
 import type { Services } from "../group.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
-import { roomIn } from "../shared/disk.ts";
+import { isDiskFull, roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
 import type { Piece } from "../shared/fileReply.ts";
 import type { Background } from "../shared/lease.ts";
@@ -185,6 +185,7 @@ export function createFileStore({
       status = type === null ? "infected" : "clean";
     } catch (error) {
       if (signal.aborted) return;
+      if (isDiskFull(error)) throw error;
       console.error(`[control-plane] ${id} can't be checked:`, error);
       const isKnown = file.visibility === "workspace" || findAccount(db, file.ownerId)?.role === "owner";
       notifyOwners(db, file.tenantId, {

@@ -1,8 +1,10 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { setTimeout as sleep } from "node:timers/promises";
 import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+import { isDatabaseFull } from "../shared/disk.ts";
 import { PassingFailure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
@@ -119,6 +121,8 @@ const KEPT_MS = 30 * 24 * 3600_000;
 const MOST_STARTS = 5;
 /** A service that wants to be left alone for longer won't answer in time for whoever waits. */
 const LONGEST_WAIT_MS = 3600_000;
+/** What a full disk has stopped mustn't ask a model each second. */
+const ROOM_WAIT_MS = 15_000;
 
 const parse = (text: string | null): unknown => (text === null ? null : JSON.parse(text));
 const stringify = (value: unknown): string => JSON.stringify(value ?? null);
@@ -171,11 +175,32 @@ export function createJobs(db: Database): Jobs {
       const beside = [...running.values()].filter((other) => other.kind === kind).length;
       if (beside >= (known.atOnce ?? Number.POSITIVE_INFINITY)) continue;
       const controller = new AbortController();
-      const ended = outsideOfRequests(run, id, known, runner, controller.signal).finally(() => {
-        running.delete(id);
-        runWaiting();
-      });
+      const runBy = runner;
+      const ended = outsideOfRequests(run, id, known, runBy, controller.signal)
+        .catch((error: unknown) => {
+          console.error(`[control-plane] ${kind} ${id}:`, error);
+          return putBack(id, runBy, controller.signal);
+        })
+        .finally(() => {
+          running.delete(id);
+          runWaiting();
+        });
       running.set(id, { kind, controller, ended });
+    }
+  };
+
+  /** What couldn't be stored goes on from its last step, once this can be. */
+  const putBack = async (id: string, runBy: string, signal: AbortSignal) => {
+    while (!signal.aborted) {
+      await sleep(ROOM_WAIT_MS, undefined, { signal, ref: false }).catch(() => {});
+      try {
+        db.run(
+          "UPDATE jobs SET status = 'queued' WHERE id = ? AND runner = ? AND status = 'running'",
+          id,
+          runBy,
+        );
+        return;
+      } catch {}
     }
   };
 
@@ -243,6 +268,7 @@ export function createJobs(db: Database): Jobs {
       // Work that was told to stop may return early: only a whole run counts.
       if (!signal.aborted) end("done", result, null);
     } catch (error) {
+      if (isDatabaseFull(error)) throw error;
       if (signal.aborted || tryLater(error)) return;
       if (!(error instanceof HTTPException)) console.error(`[control-plane] ${row.kind} ${id}:`, error);
       fail(messageOf(error));

@@ -14,7 +14,10 @@ import {
   type Room,
 } from "./room.ts";
 
-/** WebSocket channels by kind ("boards", "spaces") and item. What is said in them isn't stored. */
+/**
+ * WebSocket channels by kind ("boards", "spaces") and item. What is said in them isn't stored. What a module says or
+ * ends within a transaction takes effect after its COMMIT, or never.
+ */
 export interface LiveHub {
   define(kind: string, rules: LiveKind): void;
   /** The address for one connection of whoever makes the request `c`. The module has checked that they may open the item. */
@@ -96,18 +99,21 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
       tickets.set(secret, { account, sessionId, kind, itemId, canEdit, expiresAt: now + TICKET_MS });
       return { url: `${address().replace(/^http/, "ws")}/live?ticket=${secret}` };
     },
-    send: (kind, itemId, message, recipients) => roomOf(kind, itemId)?.send(message, recipients),
+    send: (kind, itemId, message, recipients) =>
+      db.afterCommit(() => roomOf(kind, itemId)?.send(message, recipients)),
     online: (kind, itemId) => roomOf(kind, itemId)?.people() ?? [],
-    recheck(kind, itemId) {
-      const room = roomOf(kind, itemId);
-      for (const connection of room?.connections ?? []) if (room) check(room, connection);
-    },
-    end(kind, itemId) {
-      const room = roomOf(kind, itemId);
-      room?.send({ type: "closed" });
-      for (const connection of room?.connections ?? []) room?.leave(connection, NO_ACCESS);
-    },
-    recheckAll,
+    recheck: (kind, itemId) =>
+      db.afterCommit(() => {
+        const room = roomOf(kind, itemId);
+        for (const connection of room?.connections ?? []) if (room) check(room, connection);
+      }),
+    end: (kind, itemId) =>
+      db.afterCommit(() => {
+        const room = roomOf(kind, itemId);
+        room?.send({ type: "closed" });
+        for (const connection of room?.connections ?? []) room?.leave(connection, NO_ACCESS);
+      }),
+    recheckAll: () => db.afterCommit(recheckAll),
     open(secret) {
       const ticket = tickets.get(secret);
       tickets.delete(secret);

@@ -128,10 +128,10 @@ function answerNamed(
       if (isOpen()) db.transaction(() => repeatable.answer(c.res));
     } finally {
       c.set("repeatable", undefined);
-      // What was refused may be tried anew.
-      if (isOpen()) db.run("DELETE FROM answers WHERE request = ?", request);
       running.delete(request);
       done.resolve(given);
+      // What was refused may be tried anew.
+      if (isOpen()) db.run("DELETE FROM answers WHERE request = ?", request);
     }
   };
 }
@@ -186,6 +186,11 @@ export const keepAnswer = (reply: Response): void => current()?.answer(reply);
  */
 export function makeChangesWhole(app: App, db: Database): void {
   db.beforeChange(() => current()?.begin());
+  // Whoever reads needs no note of when that was.
+  db.letLack(() => {
+    const request = tryGetContext()?.req;
+    return request !== undefined && READING.includes(request.method) && request.path.startsWith("/v1/");
+  });
   const whole =
     (handler: Handler): Handler =>
     (c, next) =>

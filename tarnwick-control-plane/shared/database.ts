@@ -3,6 +3,7 @@ import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { HopelessError } from "../../system/hopeless.ts";
+import { isDatabaseFull, isDiskFull } from "./disk.ts";
 import { newId } from "./ids.ts";
 import { takeLease } from "./lease.ts";
 
@@ -16,6 +17,10 @@ export interface Database {
   transaction<T>(work: () => T): T;
   /** Does this in each transaction before its first change. */
   beforeChange(note: () => void): void;
+  /** Asked when the disk is full: whether a single change is only noted on the side, and may be missing. */
+  letLack(mayLack: () => boolean): void;
+  /** Tells others of a change, which they may only hear of once it is stored. Outside of a transaction: at once. */
+  afterCommit(tell: () => void): void;
   close(): void;
 }
 
@@ -30,8 +35,6 @@ export class DataInUseError extends Error {}
 
 /** SQLite's codes for a file that is damaged, or no database. */
 const DAMAGES = [11, 26];
-/** The index beside the file can't grow, which SQLite calls an I/O error. */
-const NO_ROOM = 4874;
 /** Belongs to somebody else, and the same for a file that can't even be opened. */
 const CLOSED = [8, 14];
 /** In SQLite's own 2 MB, each list of a large company drives out the next. Small data never fill this. */
@@ -60,7 +63,10 @@ export function openDatabase(
     return open(file, migrations, options);
   } catch (error) {
     const code = (error as { errcode?: number }).errcode ?? 0;
-    if (code === NO_ROOM) throw new Error("database or disk is full", { cause: error });
+    if (isDiskFull(error))
+      throw Object.assign(new Error(`The disk is full that holds ${file}.`, { cause: error }), {
+        code: "ENOSPC",
+      });
     if (CLOSED.includes(code & 0xff))
       throw new Error(`${file} can't be written to. It has to belong to whoever runs Tarnwick.`, {
         cause: error,
@@ -139,56 +145,103 @@ function open(
   };
   let depth = 0;
   let noteChange = () => {};
+  let mayLack = () => false;
   let isNoted = false;
+  let untold: (() => void)[] = [];
+  /** What made SQLite end a whole transaction by itself, as it does when the disk is full. */
+  let breakdown: unknown;
+  /** Whatever followed would be stored without what came before it. */
+  const requireWhole = () => {
+    if (depth > 0 && !connection.isTransaction) throw breakdown;
+  };
+  const ask = <T>(sql: string, question: (prepared: Prepared) => T): T => {
+    requireWhole();
+    try {
+      return question(prepare(sql));
+    } catch (error) {
+      breakdown = error;
+      throw error;
+    }
+  };
+  const tellAll = () => {
+    const now = untold;
+    untold = [];
+    for (const tell of now)
+      try {
+        tell();
+      } catch (error) {
+        console.error("[control-plane] A change is stored, but others weren't told:", error);
+      }
+  };
   /** Of an inner part, only its own changes are taken back. */
   const marks = () =>
     depth === 0
       ? { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" }
       : { begin: "SAVEPOINT part", keep: "RELEASE part", undo: "ROLLBACK TO part; RELEASE part" };
   const db: Database = {
-    all<T>(sql: string, ...values: SQLInputValue[]) {
-      const { statement, columns } = prepare(sql);
-      const rows: unknown[] = statement.all(...values);
-      // In its place, for there may be a hundred thousand.
-      rows.forEach((row, index) => {
-        rows[index] = toRecord(columns, row as unknown[]);
-      });
-      return rows as T[];
-    },
-    get<T>(sql: string, ...values: SQLInputValue[]) {
-      const { statement, columns } = prepare(sql);
-      const row = statement.get(...values) as unknown[] | undefined;
-      return row && (toRecord(columns, row) as T);
-    },
+    all: <T>(sql: string, ...values: SQLInputValue[]) =>
+      ask(sql, ({ statement, columns }) => {
+        const rows: unknown[] = statement.all(...values);
+        // In its place, for there may be a hundred thousand.
+        rows.forEach((row, index) => {
+          rows[index] = toRecord(columns, row as unknown[]);
+        });
+        return rows as T[];
+      }),
+    get: <T>(sql: string, ...values: SQLInputValue[]) =>
+      ask(sql, ({ statement, columns }) => {
+        const row = statement.get(...values) as unknown[] | undefined;
+        return row && (toRecord(columns, row) as T);
+      }),
     run(sql, ...values) {
       const change = () => {
         if (!isNoted) {
           isNoted = true;
           noteChange();
         }
-        return Number(prepare(sql).statement.run(...values).changes);
+        return ask(sql, ({ statement }) => Number(statement.run(...values).changes));
       };
-      return depth > 0 ? change() : db.transaction(change);
+      if (depth > 0) return change();
+      try {
+        return db.transaction(change);
+      } catch (error) {
+        if (isDatabaseFull(error) && mayLack()) return 0;
+        throw error;
+      }
     },
     transaction(work) {
+      requireWhole();
       const { begin, keep, undo } = marks();
       connection.exec(begin);
       if (depth === 0) isNoted = false;
+      const toldBefore = untold.length;
+      let result: ReturnType<typeof work>;
       depth++;
       try {
-        const result = work();
+        result = work();
+        requireWhole();
         connection.exec(keep);
-        return result;
       } catch (error) {
-        connection.exec(undo);
+        untold.length = toldBefore;
         isNoted = false;
+        if (connection.isTransaction) connection.exec(undo);
+        else breakdown = error;
         throw error;
       } finally {
         depth--;
       }
+      if (depth === 0) tellAll();
+      return result;
     },
     beforeChange(note) {
       noteChange = note;
+    },
+    letLack(isOnTheSide) {
+      mayLack = isOnTheSide;
+    },
+    afterCommit(tell) {
+      if (depth > 0) untold.push(tell);
+      else tell();
     },
     close: () => connection.close(),
   };
@@ -242,6 +295,7 @@ function keepCopy(db: Database, file: string): void {
     renameSync(unfinished, copy);
   } catch (cause) {
     rmSync(unfinished, { force: true });
+    if (isDiskFull(cause)) throw cause;
     throw new HopelessError(
       `Your data can't be brought up to date, since no copy of them can be made beside ${file}: ${messageOf(cause)}`,
     );

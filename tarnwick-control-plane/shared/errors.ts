@@ -3,6 +3,7 @@ import { HTTPException } from "hono/http-exception";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { retryAfterMs } from "../../src/lib/retryAfter.ts";
+import { DISK_FULL, isDiskFull } from "./disk.ts";
 import { noticePage } from "./page.ts";
 
 /**
@@ -49,7 +50,8 @@ const SHOWN_WHOLE =
 /** Somebody has followed a link or sent a form in a browser, and reads the answer there. */
 const isPageView = ({ req }: Context) => Boolean(req.header("accept")?.includes("text/html"));
 
-export function answerError(error: Error, c: Context): Response {
+export function answerError(cause: Error, c: Context): Response {
+  const error = isDiskFull(cause) ? failure(507, DISK_FULL) : cause;
   const known = error instanceof HTTPException;
   // Some addresses hold a secret, such as those of web hooks: only the route is told.
   if (!known) console.error(`[control-plane] ${c.req.method} ${routePath(c, -1)}:`, error);

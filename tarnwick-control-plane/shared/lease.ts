@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import { isAlive } from "../../system/processes.ts";
 import type { Database, Migrations } from "./database.ts";
 
@@ -55,14 +56,23 @@ export function takeLease(db: Database, me: string): Lease | null {
  * the one before it, which hasn't ended yet. Answers how to end the work and hand it on.
  */
 export function holdLease(db: Database, me: string, work: readonly Background[]): () => Promise<void> {
-  let isHeld = false;
+  const begun = new Set<Background>();
   let timer: NodeJS.Timeout;
   const check = () => {
-    const had = isHeld;
-    isHeld = takeLease(db, me) === null;
-    if (isHeld && !had) for (const part of work) part.begin();
-    if (!isHeld && had) for (const part of work) void part.pause();
-    timer = setTimeout(check, isHeld ? RENEW_MS : TRY_AGAIN_MS);
+    try {
+      const isHeld = takeLease(db, me) === null;
+      for (const part of work) {
+        if (isHeld === begun.has(part)) continue;
+        if (isHeld) part.begin();
+        else void part.pause();
+        if (isHeld) begun.add(part);
+        else begun.delete(part);
+      }
+    } catch (error) {
+      // While the disk is full, nobody else can take it either.
+      console.error("[control-plane] The lease can't be renewed:", messageOf(error));
+    }
+    timer = setTimeout(check, begun.size === work.length ? RENEW_MS : TRY_AGAIN_MS);
   };
   check();
   return async () => {

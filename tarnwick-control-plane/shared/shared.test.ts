@@ -222,5 +222,36 @@ test("a place that can't keep the data is told from a full disk", () => {
   const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" -e "$1" "$2"`;
   const args = ["-c", limited, process.execPath, program, path.join(data, "data.sqlite")];
   const env = { ...process.env, NODE_DISABLE_COMPILE_CACHE: "1" };
-  expect(spawnSync("bash", args, { env, encoding: "utf8" }).stderr).toContain("database or disk is full");
+  expect(spawnSync("bash", args, { env, encoding: "utf8" }).stderr).toContain("The disk is full");
+});
+
+test("of a transaction that a full disk has ended, nothing is stored or told, whatever follows in it", () => {
+  const db = openDatabase(null, [{ group: "notes", steps: ["CREATE TABLE notes (text TEXT)"] }]);
+  const told: string[] = [];
+  const note = (text: string) => {
+    db.run("INSERT INTO notes VALUES (?)", text);
+    db.afterCommit(() => told.push(text));
+  };
+  const attempt = (work: () => void) => {
+    try {
+      db.transaction(work);
+    } catch {}
+  };
+  db.get("PRAGMA max_page_count = 20");
+  const goOn = () => {
+    note("before");
+    attempt(() => note("x".repeat(1_000_000)));
+    note("after");
+  };
+  expect(() => db.transaction(goOn)).toThrow("database or disk is full");
+  db.transaction(() => {
+    note("kept");
+    attempt(() => {
+      note("taken back");
+      throw new Error("no");
+    });
+    expect(told).toEqual([]);
+  });
+  expect([db.all("SELECT * FROM notes"), told]).toEqual([[{ text: "kept" }], ["kept"]]);
+  db.close();
 });

@@ -14,8 +14,7 @@ export function defineSpacesAnswers(services: Services): void {
   const { db, jobs } = services;
   const reply = (tenantId: string, { channel_id, root_id }: AskedOfVaro, body: string) => {
     postReply(services, { name: VARO, tenantId, kind: "varo" }, channel_id, root_id, body);
-    // What is part of a transaction can be read after it.
-    setImmediate(() => tellReaders(services, tenantId, channel_id, "changed"));
+    tellReaders(services, tenantId, channel_id, "changed");
   };
   jobs.define<AskedOfVaro>(
     VARO_ANSWER,

@@ -39,14 +39,10 @@ export function parseAccelerator(text: string, platform = process.platform): Acc
   return result;
 }
 
-/** `code` names the key where Alt or another layout changes the character: "KeyO". */
-export function matchesAccelerator(accelerator: Accelerator, pressed: KeyInput & { code: string }): boolean {
+export function matchesAccelerator(accelerator: Accelerator, pressed: KeyInput): boolean {
   const { key, control, meta, alt, shift } = accelerator;
   if (control !== pressed.control || meta !== pressed.meta || alt !== pressed.alt) return false;
-  if (shift !== pressed.shift) return false;
-  if (pressed.key.toLowerCase() === key.toLowerCase()) return true;
-  if (key === "`") return pressed.code === "Backquote";
-  return alt && /^[a-z]$/i.test(key) && pressed.code === `Key${key.toUpperCase()}`;
+  return shift === pressed.shift && pressed.key.toLowerCase() === key.toLowerCase();
 }
 
 /** As the system's menus write it. */

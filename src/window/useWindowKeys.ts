@@ -62,10 +62,10 @@ function actOnKey(
     setDockOpen(!getDock().open);
     return true;
   }
+  // By its place: French keyboards have digits only with Shift.
+  const digit = /^(?:Digit|Numpad)([1-9])$/.exec(event.code)?.[1];
   const thread =
-    frame.view === "home" && !event.shiftKey && /^[1-9]$/.test(event.key)
-      ? threadAt(frame.tiles, Number(event.key))
-      : undefined;
+    frame.view === "home" && !event.shiftKey && digit ? threadAt(frame.tiles, Number(digit)) : undefined;
   if (!thread) return false;
   // The side threads stay: the home view shows each thread once.
   frame.setTiles((tiles) => (thread === tiles.sel ? tiles : { ...tiles, sel: thread }));

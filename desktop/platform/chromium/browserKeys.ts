@@ -1,4 +1,20 @@
-/** The browser's own shortcuts. Sent to the browser as text, so each function stands alone. */
+/** What keys mean to the browser. Sent to it as text, so each function stands alone. */
+
+/**
+ * The same on every keyboard: with Control or Command, a key without a Latin letter has the one by which the browser's own
+ * shortcuts know it. An input method's keys are called alike on all systems, so that its Enter ends no field.
+ */
+export function meantKey(event: KeyboardEvent): string {
+  const { key, code, keyCode, ctrlKey, metaKey, shiftKey, isComposing } = event;
+  if (isComposing) return "Process";
+  if ((!ctrlKey && !metaKey) || /^[a-z]$/i.test(key)) return key;
+  if (keyCode >= 65 && keyCode <= 90) {
+    const letter = String.fromCharCode(keyCode);
+    return shiftKey ? letter : letter.toLowerCase();
+  }
+  // Left of the 1, where few keyboards have the sign itself. Those that are left out have a use of their own.
+  return code === "Backquote" && /^(Dead|[^-+=\\_0-9])$/.test(key) ? "`" : key;
+}
 
 /** These load the page anew, open windows, print, search and the like. */
 export function isBrowserCommand({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {

@@ -7,9 +7,9 @@
 import type { bridgeTable } from "../../../src/lib/bridge.ts";
 import { takeRightClick } from "../drawn/contextMenu.ts";
 import type { KeyInput } from "../types.ts";
-import { isBrowserCommand, isHiddenCommand } from "./browserKeys.ts";
+import { isBrowserCommand, isHiddenCommand, meantKey } from "./browserKeys.ts";
 
-/** A key as pages report it; `code` tells the key where Alt changed the character. */
+/** A key as pages report it, by what it means. */
 export interface PageKey extends KeyInput {
   code: string;
 }
@@ -60,12 +60,15 @@ type Ask = (call: BlockingCall) => BlockingAnswer;
 function watchKeys(
   post: Post,
   ask: Ask | null,
+  meant: typeof meantKey,
   isBrowsers: typeof isBrowserCommand,
   isHidden: typeof isHiddenCommand,
 ): void {
   const onKeyDown = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    Object.defineProperty(event, "key", { value: meant(event) });
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
-    if (!event.isTrusted || /^(Control|Meta|Alt|AltGraph|Shift|Dead)$/.test(key)) return;
+    if (/^(Control|Meta|Alt|AltGraph|Shift|Dead)$/.test(key)) return;
     const modified = ctrlKey || metaKey || altKey;
     if (!modified && !/^F\d+$/.test(key) && !isHidden(event)) return;
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
@@ -295,6 +298,7 @@ function installPage(
   longTextKey: string,
   parts: {
     watchKeys: typeof watchKeys;
+    meantKey: typeof meantKey;
     isBrowserCommand: typeof isBrowserCommand;
     isHiddenCommand: typeof isHiddenCommand;
     refuseNewWindows: typeof refuseNewWindows;
@@ -314,13 +318,19 @@ function installPage(
     return JSON.parse(request.responseText) as BlockingAnswer;
   };
   const hasBridge = config.bridgeOrigin !== "" && window.location.origin === config.bridgeOrigin;
-  parts.watchKeys(post, hasBridge ? ask : null, parts.isBrowserCommand, parts.isHiddenCommand);
+  parts.watchKeys(
+    post,
+    hasBridge ? ask : null,
+    parts.meantKey,
+    parts.isBrowserCommand,
+    parts.isHiddenCommand,
+  );
   parts.refuseNewWindows(post);
   if (hasBridge) parts.installBridge(table, config.receiver, longTextKey, post, ask);
 }
 
 export function pageScript(config: PageConfig, table: typeof bridgeTable): string {
-  const parts = `{ watchKeys: ${watchKeys}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
+  const parts = `{ watchKeys: ${watchKeys}, meantKey: ${meantKey}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
   return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${JSON.stringify(LONG_TEXT_KEY)}, ${parts});`;
 }
 
@@ -328,6 +338,7 @@ export function pageScript(config: PageConfig, table: typeof bridgeTable): strin
 function watchFrame(
   binding: string,
   takeClick: typeof takeRightClick,
+  meant: typeof meantKey,
   isHidden: typeof isHiddenCommand,
 ): void {
   const globals = window as unknown as Record<string, unknown>;
@@ -337,13 +348,16 @@ function watchFrame(
   const isEditing =
     /^(a|(shift\+)?([cvxyz]|control|meta|alt|shift|enter|delete|backspace|home|end|arrow.*))$/;
   const onKeyDown = (event: KeyboardEvent) => {
+    if (!event.isTrusted || event.defaultPrevented) return;
+    // For this script alone: the page gets the key as in any browser.
+    Object.defineProperty(event, "key", { value: meant(event) });
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
     const [target] = event.composedPath();
     const isFormat = /^[biu]$/i.test(key) && target instanceof HTMLElement && target.isContentEditable;
     const isEdit = isFormat || isEditing.test(`${shiftKey ? "shift+" : ""}${key}`.toLowerCase());
     const isStep = !isMac && altKey && /^arrow(left|right)$/i.test(key);
     const isCommand = isStep || /^F\d+$/.test(key) || ((isMac ? metaKey : ctrlKey) && !isEdit);
-    if (!event.isTrusted || event.defaultPrevented || !(isCommand || isHidden(event))) return;
+    if (!isCommand && !isHidden(event)) return;
     event.preventDefault();
     const pressed = { key, code, control: ctrlKey, meta: metaKey, alt: altKey, shift: shiftKey };
     post(JSON.stringify({ type: "key", key: pressed }));
@@ -376,4 +390,4 @@ function watchFrame(
 }
 
 export const frameScript = (binding: string): string =>
-  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick}, ${isHiddenCommand});`;
+  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick}, ${meantKey}, ${isHiddenCommand});`;

@@ -5,7 +5,7 @@
  * can neither read nor press anything in it.
  */
 import { ASKING_FRAME, FRAME_COMMANDS } from "../../../src/lib/framedPage.ts";
-import { isBrowserCommand, isHiddenCommand } from "../chromium/browserKeys.ts";
+import { isBrowserCommand, isHiddenCommand, meantKey } from "../chromium/browserKeys.ts";
 import type { PageKey } from "../chromium/pageScript.ts";
 import { createContextMenu, takeRightClick } from "./contextMenu.ts";
 import { createFilesDialog, createMessageDialog, type FilesDialog } from "./dialogs.ts";
@@ -21,6 +21,7 @@ interface Parts {
   takeRightClick: typeof takeRightClick;
   createMessageDialog: typeof createMessageDialog;
   createFilesDialog: typeof createFilesDialog;
+  meantKey: typeof meantKey;
   isBrowserCommand: typeof isBrowserCommand;
   isHiddenCommand: typeof isHiddenCommand;
 }
@@ -159,6 +160,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
   // Keys for this layer are not the page's, not even on their way down to it.
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
+    Object.defineProperty(event, "key", { value: parts.meantKey(event) });
     const inDialog = !menus.isOpen() && root.querySelector("dialog:modal") !== null;
     if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
     // The page keeps the browser from acting on the keys that reach it.
@@ -191,6 +193,6 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
 }
 
 export function surfaceScript(config: { binding: string; receiver: string }): string {
-  const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand} }`;
+  const parts = `{ element: ${element}, createMenus: ${createMenus}, createContextMenu: ${createContextMenu}, takeRightClick: ${takeRightClick}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog}, meantKey: ${meantKey}, isBrowserCommand: ${isBrowserCommand}, isHiddenCommand: ${isHiddenCommand} }`;
   return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE, frameCommands: FRAME_COMMANDS, askingFrame: ASKING_FRAME })}, ${parts});`;
 }

@@ -19,6 +19,7 @@ import { LanguageServers } from "./languages/languageServers.ts";
 import { McpRuntime } from "./mcp/runtime.ts";
 import { MemoryStore } from "./memory/memoryStore.ts";
 import { ModelClient } from "./model/modelClient.ts";
+import { AllowedCommands } from "./permissions/allowedCommands.ts";
 import { HostLinks } from "./remote/hostLinks.ts";
 import { Hider } from "./secretForms.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
@@ -83,6 +84,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     memory,
     changes,
     commits,
+    allowedCommands: new AllowedCommands(path.join(dataDir, "allowed-commands.json")),
     mcp,
     hider: new Hider(),
     firstRetryMs: clock.firstRetryMs,

@@ -29,6 +29,8 @@ const agreed = createLocalStore<Record<string, string[]>>({
   key: "tarnwick.agreedContent",
   read: (stored) => recordOf(stored) as Record<string, string[]>,
 });
+/** What is there at the first look counts as agreed to; but nobody who trusts a folder has seen what it allows agents. */
+const comesWithTrust = (kind: ContentKind) => kind !== "rule";
 const keyOf = (kind: ContentKind, root: string) => `${kind} ${projectOf(root)}`;
 /** What the user doesn't want to run, by the same and the text. */
 const keptOff = new Set<string>();
@@ -39,9 +41,8 @@ export const onAgreedContentChanged = agreed.subscribe;
 export function agreeTo(kind: ContentKind, root: string, texts: readonly string[]): void {
   const key = keyOf(kind, root);
   const known = agreed.get()[key];
-  // Whatever is there at the first look counts.
-  if (!known) return;
-  agreed.set((all) => ({ ...all, [key]: [...new Set([...known, ...texts])] }));
+  if (!known && comesWithTrust(kind)) return;
+  agreed.set((all) => ({ ...all, [key]: [...new Set([...(known ?? []), ...texts])] }));
   for (const text of texts) keptOff.delete(`${key} ${text}`);
 }
 
@@ -111,7 +112,7 @@ export async function agreedAmong<T>(
   await noteBranch.get(projectOf(root));
   const key = keyOf(kind, root);
   if (!agreed.get()[key]) {
-    const seen = (await mayStartOwnPrograms(root)) ? entries.map(textOf) : [];
+    const seen = comesWithTrust(kind) && (await mayStartOwnPrograms(root)) ? entries.map(textOf) : [];
     agreed.set((all) => ({ [key]: seen, ...all }));
   }
   return entries.filter((entry) => {

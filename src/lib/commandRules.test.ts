@@ -40,6 +40,13 @@ test.each([
   ["npm test --silent", "allow"],
   ["npm test-all", "unknown"],
   ["git status && npx x", "deny"],
+  ["git status && \\\n  npm test \\\n  --silent", "allow"],
+  ["git status \\\\\ncurl x", "unknown"],
+  ["git pu''sh origin main", "deny"],
+  ['git "pus"h', "deny"],
+  ["git p\\ush", "deny"],
+  ["git pu\\\nsh", "deny"],
+  ["'npx' x", "deny"],
   ["", "unknown"],
 ])("%j → %s", (command, verdict) => {
   const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push", "npx *", "git stash drop"] };

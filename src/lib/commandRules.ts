@@ -10,6 +10,9 @@ const UNREADABLE = /<<|\$'|(?<![^\s;&|()])#/y;
 /** What follows must end the word: shells take ">&2x" for a file of that name. */
 const HARMLESS_REDIRECTION = /(&?>>?[ \t]*\/dev\/null|>&\d)(?=[ \t\n;&|)<>]|$)/y;
 
+/** A backslash before a line break: shells read on as if neither were there. */
+const withoutLineJoins = (text: string) => text.replace(/\\\n/g, "");
+
 /**
  * The simple commands that a shell line is made of, those in substitutions too. null when the line does
  * something that no command name tells: it writes to a file through a redirection, or it can't be read for
@@ -55,8 +58,9 @@ export function simpleCommands(line: string): string[] | null {
   /** Reads to the end, or to the closing parenthesis of a substitution, on which it leaves `i`. */
   function readList(inSubstitution: boolean): boolean {
     let start = i;
+    const readSoFar = () => withoutLineJoins(line.slice(start, i)).trim();
     const push = () => {
-      const command = line.slice(start, i).trim();
+      const command = readSoFar();
       if (command) commands.push(command);
     };
     for (; i < line.length; i++) {
@@ -82,7 +86,7 @@ export function simpleCommands(line: string): string[] | null {
         i += harmless.length - 1;
       } else if (/[;&|\n(){}]/.test(char)) {
         // Braces and parentheses group commands only where a command may begin.
-        if (/[(){}]/.test(char) && line.slice(start, i).trim() !== "") {
+        if (/[(){}]/.test(char) && readSoFar() !== "") {
           // This one would give a command's name another meaning.
           if (char === "(") return false;
           continue;
@@ -128,13 +132,16 @@ export interface RuleLists {
 }
 
 /** Shells take any number of blanks between words. */
-const withSingleBlanks = (text: string) => text.replace(/(?:[ \t]|\\\n)+/g, " ");
+const withSingleBlanks = (text: string) => withoutLineJoins(text).replace(/[ \t]+/g, " ");
+/** To a shell, `pu''sh` and `pu\sh` are `push`. */
+const withoutQuotes = (text: string) => text.replace(/['"\\]/g, "");
 
 /** Deny rules first. An allow rule names one command: each part of a longer line needs one of its own. */
 export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow" | "unknown" {
   const parts = simpleCommands(command);
   // What can't be read may still be forbidden: there, every possible beginning counts.
-  const lines = [command, ...(parts ?? command.split(/[;&|\n(){}`]/))].map(withSingleBlanks);
+  const written = [command, ...(parts ?? command.split(/[;&|\n(){}`]/))].map(withSingleBlanks);
+  const lines = [...written, ...written.map(withoutQuotes)];
   const isDenied = (rule: string) =>
     lines.some((line) => commandMatchesRule(withSingleBlanks(rule), line, true));
   if (rules.deny.some(isDenied)) return "deny";
@@ -145,8 +152,10 @@ export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow
   return allowed ? "allow" : "unknown";
 }
 
-/** Rules that allow just this command from now on; none when a rule would say more than the user saw. */
-export function rulesForCommand(command: string): string[] {
-  const parts = simpleCommands(command) ?? [];
-  return parts.some(isPattern) ? [] : parts;
-}
+const DANGEROUS =
+  /\b(rm\s+-[a-z]*f[a-z]*|sudo|chmod\s+-R|chown\s+-R|mkfs|dd\s+if=|git\s+push\s+.*--force|git\s+reset\s+--hard|drop\s+(table|database))\b|:\(\)\s*\{|curl\s+[^|]*\|\s*(sh|bash)|>\s*\/dev\//i;
+
+/** For whoever is asked about a command: it says nothing of the others that they are harmless. */
+export const looksDangerous = (command: string): boolean => DANGEROUS.test(command);
+
+export const DANGER_WARNING = "This command may modify your system or data. Review it before running.";

@@ -1,9 +1,8 @@
-import { judgeCommand, type RuleLists, rulesForCommand } from "../../src/lib/commandRules.ts";
+import { DANGER_WARNING, judgeCommand, looksDangerous, type RuleLists } from "../../src/lib/commandRules.ts";
 import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
-import { clipLine } from "../../src/lib/format/clip.ts";
 import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
-import { allowInProject } from "./permissionFile.ts";
+import type { AllowedCommands } from "./allowedCommands.ts";
 
 /** The agent reads the message as the result of its call. */
 export class PermissionRefused extends Error {
@@ -23,9 +22,9 @@ export type AskForPermission = (request: ConfirmRequest) => Promise<string>;
 const MAX_LABEL = 50;
 const ONCE: ConfirmOption = { label: "Allow", choice: "once" };
 const SESSION: ConfirmOption = { label: "Allow for session", choice: "session" };
-/** Rules for commands hold for the same words with more behind them, too. */
-const always = (rules: readonly string[]): ConfirmOption => ({
-  label: `Always allow “${clipLine(rules.map((rule) => `${rule} …`).join(", "), MAX_LABEL)}”`,
+/** A longer one is told by the card alone, where all of it stands. */
+const always = (command: string): ConfirmOption => ({
+  label: `Always allow ${command.length > MAX_LABEL || command.includes("\n") ? "this command" : `“${command}”`}`,
   choice: "always",
 });
 const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
@@ -50,31 +49,29 @@ export interface CommandPlace {
 
 /** Decides what an agent may do by itself, and remembers what the user has allowed. */
 export class PermissionGate {
-  readonly #root: string;
   readonly #rules: CommandLists;
+  readonly #allowed: AllowedCommands;
   readonly #findForeign: () => Promise<ForeignCommits | null>;
   readonly #granted = new Set<string>();
-  /** What the user has always allowed since this session began. */
-  readonly #added: string[] = [];
   level: PermissionLevel;
 
   /** `rules` may change from turn to turn, and the branch within one: an agent may fetch a stranger's. */
   constructor(
-    root: string,
     level: PermissionLevel,
     rules: CommandLists,
+    allowed: AllowedCommands,
     findForeign: () => Promise<ForeignCommits | null>,
   ) {
-    this.#root = root;
     this.level = level;
     this.#rules = rules;
+    this.#allowed = allowed;
     this.#findForeign = findForeign;
   }
 
   async checkCommand(command: string, place: CommandPlace, ask: AskForPermission): Promise<void> {
     const { allow, projectAllow = [], deny } = this.#rules;
     const judge = (allow: readonly string[]) => judgeCommand({ allow, deny }, command);
-    const verdict = judge([...allow, ...this.#added]);
+    const verdict = judge(allow);
     if (verdict === "deny")
       throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
     const isAllowedAnywhere = judge(allow.filter((rule) => !projectAllow.includes(rule))) === "allow";
@@ -82,12 +79,14 @@ export class PermissionGate {
     if ((isAllowedAnywhere && !isOutside) || this.level !== "default-approvals") return;
 
     const ownKey = `command ${command} in ${place.real}`;
-    const isAllowed = (verdict === "allow" && !isOutside) || this.#isGranted(ownKey);
+    const isAllowed =
+      this.#isGranted(ownKey) ||
+      (!isOutside && (verdict === "allow" || (await this.#allowed.has(place.real, command))));
     const foreign = await this.#findForeign();
     const key = foreign ? `${ownKey} on ${foreign.branch}` : ownKey;
     if (foreign ? this.#isGranted(key) : isAllowed) return;
-    const rules = isOutside ? [] : rulesForCommand(command);
     const detail = [
+      looksDangerous(command) && DANGER_WARNING,
       shown && `It runs in ${shown}${isOutside ? ", outside the workspace" : ""}.`,
       foreign && isAllowed && foreignWarning(foreign, "the command"),
     ].filter(Boolean);
@@ -99,15 +98,14 @@ export class PermissionGate {
       tool: "shell",
       // Shown by `command` already.
       args: {},
-      options: rules.length > 0 ? [ONCE, SESSION, always(rules), SKIP] : [ONCE, SESSION, SKIP],
+      options: isOutside ? [ONCE, SESSION, SKIP] : [ONCE, SESSION, always(command), SKIP],
     });
     this.#accept(choice, key);
     if (choice !== "always") return;
-    this.#added.push(...rules);
     // It holds for this session either way.
-    await allowInProject(this.#root, rules).catch((error: unknown) =>
-      console.warn("[permissions] the rule could not be kept:", error),
-    );
+    await this.#allowed
+      .add(place.real, command)
+      .catch((error: unknown) => console.warn("[permissions] the command could not be kept:", error));
   }
 
   /** Anything else that needs the user's word. One grant covers every action with its key; `within`: keys that say more. */

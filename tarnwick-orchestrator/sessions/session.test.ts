@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
 import { NOT_BEGUN } from "../../src/lib/agentWords.ts";
+import { DANGER_WARNING } from "../../src/lib/commandRules.ts";
 import { LEFT_RUNNING_PATH, type SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { git } from "../../src/services/testing/localService.ts";
@@ -56,10 +57,9 @@ test("deny wins, allow covers every part of a line, and the rest is asked about"
   const labels = ofType(stream.events, "confirm_request")
     .at(-1)
     ?.options?.map(({ label }) => label);
-  expect(labels?.[2]).toBe("Always allow “touch asked …”");
-  expect(JSON.parse(readFileSync(file(".tarnwick/permissions.json"), "utf8"))).toEqual({
-    terminal: { allow: ["touch asked"] },
-  });
+  expect(labels?.[2]).toBe("Always allow “touch asked”");
+  // The project's own file would take it to everybody else.
+  expect(existsSync(file(".tarnwick"))).toBe(false);
 });
 
 test("what a project allows is asked about again once the agent has fetched a stranger's branch", async () => {
@@ -182,8 +182,8 @@ test("a word for the session covers just the command, folder or file that it was
   }
   await stream.closed;
   expect(ofType(stream.events, "confirm_request").map(({ detail }) => detail)).toEqual([
-    undefined,
-    `It runs in ${inNext()}, outside the workspace.`,
+    DANGER_WARNING,
+    `${DANGER_WARNING} It runs in ${inNext()}, outside the workspace.`,
     `It runs in ${inNext()}, outside the workspace.`,
     inNext("new.txt"),
     inNext("other.txt"),
@@ -700,17 +700,4 @@ test("a command that was never allowed doesn't count as begun", async () => {
   await client.finish(id);
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   expect(results?.map(({ content }) => content)).toEqual(["Exit code 0", NOT_BEGUN]);
-});
-
-test("a command that is always allowed in an agent's own copy is kept with the project", async () => {
-  await start(inOrder({ calls: [["shell", { command: "touch made" }]] }));
-  const copy = file(".tarnwick/worktrees/one");
-  mkdirSync(copy, { recursive: true });
-  const id = await client.createSession("Go", copy);
-  const stream = client.stream(id);
-  const card = await stream.next("confirm_request");
-  await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "always" });
-  await stream.closed;
-  expect(readFileSync(file(".tarnwick/permissions.json"), "utf8")).toContain("touch made");
-  expect(existsSync(path.join(copy, ".tarnwick"))).toBe(false);
 });

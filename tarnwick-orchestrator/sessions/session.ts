@@ -92,8 +92,11 @@ export class Session {
       history: this.#history.history,
       log,
       cards: new PendingCards(),
-      permissions: new PermissionGate(root, options.permission ?? "default-approvals", record, () =>
-        services.commits.findForeign(root),
+      permissions: new PermissionGate(
+        options.permission ?? "default-approvals",
+        record,
+        services.allowedCommands,
+        () => services.commits.findForeign(root),
       ),
       terminals: new TerminalRuns(
         record.id,

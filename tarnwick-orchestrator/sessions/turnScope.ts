@@ -9,6 +9,7 @@ import type { ChangeRecorder } from "../changes/changeRecorder.ts";
 import type { ServerQuestions } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
+import type { AllowedCommands } from "../permissions/allowedCommands.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
 import type { Hider } from "../secretForms.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
@@ -23,6 +24,7 @@ export interface AgentServices {
   memory: MemoryStore;
   changes: ChangeRecorder;
   commits: Pick<KnownCommits, "findForeign">;
+  allowedCommands: AllowedCommands;
   /** Tools of the MCP servers that are set up for a folder. */
   mcp: {
     agentTools(root: string, questions: ServerQuestions): Promise<unknown>;

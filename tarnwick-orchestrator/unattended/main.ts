@@ -12,6 +12,7 @@ import { KeptFiles } from "../changes/keptFiles.ts";
 import { McpRuntime } from "../mcp/runtime.ts";
 import { MemoryStore } from "../memory/memoryStore.ts";
 import { ModelClient } from "../model/modelClient.ts";
+import { AllowedCommands } from "../permissions/allowedCommands.ts";
 import { Hider } from "../secretForms.ts";
 import type { Session } from "../sessions/session.ts";
 import { SessionStore } from "../sessions/sessionStore.ts";
@@ -50,6 +51,7 @@ const services = {
     hider,
   ),
   commits,
+  allowedCommands: new AllowedCommands(path.join(dataDir, "allowed-commands.json")),
   mcp,
   hider,
   firstRetryMs: 1000,

@@ -37,6 +37,7 @@ import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSetti
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { agreeTo } from "../agreedContent.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import { normalizeStoredSessions } from "../storage/storedRecord.ts";
 import type { AgentSession } from "../types.ts";
@@ -151,6 +152,7 @@ test("a session that was given no level of approvals shows the one that it has",
   const home = path.join(folders.root, ".tarnwick");
   mkdirSync(home, { recursive: true });
   writeFileSync(path.join(home, "permissions.json"), JSON.stringify({ defaultLevel: "full-auto" }));
+  agreeTo("rule", folders.root, ["the level “Full Auto”"]);
   const id = await fleet.launch("look", { workspaceRoot: folders.root, model: "varo-frontier" });
   await finished(id);
   expect(get(id).permission).toBe("full-auto");

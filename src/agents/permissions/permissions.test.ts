@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { registerRoot } from "../../services/orchestrator/index.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { agreeTo } from "../agreedContent.ts";
 import { testProject } from "../testing/testProject.ts";
 import { type Protections, saveProtections, setRunMode } from "./choices.ts";
 import { type ApprovalDecision, checkShellCommand, onCommandApproval } from "./gate.ts";
@@ -33,6 +34,9 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
   expect(await loadPermissionRules()).toEqual(user);
   trustRoot(project.root);
+  // Who trusts a folder hasn't seen yet what its file allows.
+  expect(await loadPermissionRules()).toEqual(user);
+  agreeTo("rule", project.root, ["make", "the level “Full Auto”"]);
   const both = {
     ...user,
     allow: ["npm test", "make"],
@@ -97,6 +101,7 @@ test("a typed command passes rules, protections, the classifier and the user, in
   });
   trustRoot(project.root);
   writeFiles(project.root, { [FILE]: '{"terminal":{"allow":["git status","rm"],"deny":["push"]}}' });
+  agreeTo("rule", project.root, ["git status", "rm"]);
   await loadPermissionRules({ force: true });
   saveProtections({ ...NONE, fileDeletion: true });
 

@@ -1,24 +1,13 @@
 import { useMemo } from "react";
-import { agreeTo } from "../../agents/agreedContent.ts";
 import { checkMessage } from "../../agents/hooks/checkPrompt.ts";
-import type { AgentSession } from "../../agents/types.ts";
 import { isFocusLost } from "../../app/lostFocus.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { rulesForCommand } from "../../lib/commandRules.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
-import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { ThreadActions } from "../state/threadActions.ts";
 import type { AgentThreadProps } from "../state/types.ts";
 import { focusThread } from "./focusThread.ts";
-
-/** The service writes the command into the project's file, where others' rules may stand as well. */
-function noteAllowed({ events, workspaceRoot }: AgentSession, cardId: string): void {
-  const request = events.find((event) => event.type === "confirm_request" && event.id === cardId);
-  if (request?.type === "confirm_request" && request.command)
-    agreeTo("rule", workspaceRoot || getWorkspaceRoot(), rulesForCommand(request.command));
-}
 
 export function useRowActions(props: AgentThreadProps): ThreadActions {
   const { onOpenFile, onFollowUpWhenFree, onAnswerQuestion } = props;
@@ -41,7 +30,6 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
           return true;
         }
         if (!sessionId) return false;
-        if (decision.kind === "confirm" && decision.choice === "always") noteAllowed(latest.current, cardId);
         const isOnCard = () => document.activeElement?.closest(".request-card") != null;
         const wasOnCard = isOnCard();
         return resolveCard(sessionId, cardId, decision).then(

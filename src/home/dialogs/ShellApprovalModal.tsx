@@ -12,10 +12,8 @@ import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { DANGER_WARNING, looksDangerous } from "../../lib/commandRules.ts";
 import "./shellApprovalModal.css";
-
-const DANGEROUS_COMMAND_PATTERN =
-  /\b(rm\s+-[a-z]*f[a-z]*|sudo|chmod\s+-R|chown\s+-R|mkfs|dd\s+if=|git\s+push\s+.*--force|git\s+reset\s+--hard|drop\s+(table|database))\b|:\(\)\s*\{|curl\s+[^|]*\|\s*(sh|bash)|>\s*\/dev\//i;
 
 /** Asks about the shell commands that neither a rule nor the run mode decides. Mounted once in the window. */
 export function ShellApprovalModal() {
@@ -26,10 +24,8 @@ export function ShellApprovalModal() {
 
 function ApprovalDialog({ request }: { request: ApprovalRequest }) {
   const { command, reason, resolve } = request;
-  const isDangerous = request.isRisky || DANGEROUS_COMMAND_PATTERN.test(command);
-  const usualReason = isDangerous
-    ? "This command may modify your system or data. Review it before running."
-    : "Runs in your workspace with default approvals.";
+  const isDangerous = request.isRisky || looksDangerous(command);
+  const usualReason = isDangerous ? DANGER_WARNING : "Runs in your workspace with default approvals.";
   return (
     <Modal
       title="Run shell command?"

@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { act, renderHook, waitFor } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { expect, test, vi } from "vitest";
+import { CloudError } from "../services/controlPlane/client.ts";
 import { toasts } from "./notices/notices.ts";
 import { useCloudQuery } from "./useCloudQuery.ts";
 
@@ -67,4 +68,19 @@ test("what fails after its page was left is said all the same", async () => {
   answer.reject(new Error("Nobody answers."));
   expect(await saving).toBe(false);
   expect(toasts.get()).toMatchObject([{ kind: "error", text: "Nobody answers." }]);
+});
+
+test("what is asked only once is asked until somebody has answered", async () => {
+  const refusals = [new Error("Nobody answers."), new CloudError("It is starting.", 503)];
+  const load = vi.fn(async () => {
+    const refusal = refusals.shift();
+    if (refusal) throw refusal;
+    return "answer";
+  });
+  const { result } = renderHook(() => useCloudQuery(["once"], load, { refreshEvery: false }), { wrapper });
+  await waitFor(() => expect(result.current.error).toBe("Nobody answers."));
+  await waitFor(() => expect(result.current).toMatchObject({ data: "answer", error: null }), {
+    timeout: 9000,
+  });
+  expect(load).toHaveBeenCalledTimes(3);
 });

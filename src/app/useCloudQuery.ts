@@ -2,14 +2,13 @@ import { keepPreviousData, type QueryKey, useQuery, useQueryClient } from "@tans
 import { useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
-import { CloudError } from "../services/controlPlane/client.ts";
+import { CloudError, mayPass } from "../services/controlPlane/client.ts";
+import { ASK_AGAIN_MS } from "../services/controlPlane/keepAsking.ts";
 import { useLatest } from "./popup/dismiss.ts";
 import { useFailure } from "./useAction.ts";
 
 /** Colleagues change the same, and outages end. */
 const LOOK_AGAIN_MS = 15_000;
-/** Nobody has answered: a control plane that is started again is back soon. */
-const ASK_AGAIN_MS = 2000;
 /** Whoever writes on is quicker. */
 const TYPING_MS = 300;
 
@@ -18,7 +17,7 @@ interface CloudQueryOptions<T> {
   refreshWhile?(data: T): number | false;
   /**
    * Asks again after so many milliseconds while the window can be seen. Default: 15 seconds. False is for what never
-   * changes, and for what is dear to answer.
+   * changes, and for what is dear to answer; it is asked until there is an answer.
    */
   refreshEvery?: number | false;
   /** For a search: the earlier answer stays until the next one is there. */
@@ -65,8 +64,7 @@ export function useCloudQuery<T>(
     networkMode: "always",
     placeholderData: keepsAnswer ? keepPreviousData : undefined,
     refetchInterval: ({ state }) => {
-      const isUnanswered = state.error && !(state.error instanceof CloudError);
-      if (isUnanswered) return refreshEvery && Math.min(refreshEvery, ASK_AGAIN_MS);
+      if (state.error && mayPass(state.error)) return Math.min(refreshEvery || ASK_AGAIN_MS, ASK_AGAIN_MS);
       return (state.data !== undefined && refreshWhile?.(state.data as T)) || refreshEvery;
     },
   });

@@ -32,7 +32,7 @@ export function FlowToolbar({ session }: { session: FlowSession }) {
         placeholder={saved.length > 0 ? "Open a saved flow…" : "No saved flows yet"}
         disabled={saved.length === 0}
         groups={toOptions(saved.map((one) => [one.id, one.is_app ? `${one.name} (app)` : one.name]))}
-        onChange={(chosen) => void session.openSaved(chosen)}
+        onChange={(chosen) => session.openSaved(chosen)}
       />
       <TextField
         aria-label="Flow name"

@@ -89,10 +89,9 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
     const left = getDraft<UnsavedFlow>(DRAFT);
     if (left) session.resume(left);
     else session.start();
-    session.reload().catch(session.report);
     const follow = () => {
       const id = flowPlace.get();
-      if (id && id !== session.get().flow.id) void session.openSaved(id);
+      if (id && id !== session.get().flow.id) session.openSaved(id);
     };
     // Not with each step of a drag.
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -103,6 +102,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
     };
     window.addEventListener("beforeunload", keep);
     const stops = [
+      session.list(),
       flowPlace.subscribe(follow),
       session.subscribe(() => {
         const { id = null } = session.get().flow;

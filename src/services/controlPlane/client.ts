@@ -67,6 +67,9 @@ export class CloudError extends Error {
   }
 }
 
+/** Nobody has answered, or a server that is starting or has no room: the same may work a little later. */
+export const mayPass = (error: unknown): boolean => !(error instanceof CloudError) || error.status > 501;
+
 /** Of a change that was refused because somebody else had changed the same. */
 export interface Conflict<T> {
   /** Says so to the user. */

@@ -3,8 +3,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import type { MediaServer } from "../../lib/models/records.ts";
+import { keepAsking } from "../../services/controlPlane/keepAsking.ts";
 import { fetchMediaServer, saveMediaServer } from "../../services/controlPlane/mediaServer.ts";
 import { createPlace } from "../../services/places.ts";
 import { isPrice, priceIn } from "./priceText.ts";
@@ -16,10 +16,8 @@ const KEYWORDS =
 /** Where the pictures and voices of Design come from. */
 export function MediaServerSection() {
   const [server, setServer] = useState<MediaServer | null>(null);
-  const [problem, setProblem] = useState("");
-  useEffect(() => {
-    fetchMediaServer().then(setServer, (error: unknown) => setProblem(messageOf(error)));
-  }, []);
+  const [problem, setProblem] = useState<string | null>(null);
+  useEffect(() => keepAsking(fetchMediaServer, setServer, setProblem), []);
   return (
     <SettingsSection title="Images and Voice">
       <SettingsRow

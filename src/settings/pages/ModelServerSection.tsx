@@ -5,6 +5,7 @@ import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { ModelServer } from "../../lib/models/records.ts";
+import { keepAsking } from "../../services/controlPlane/keepAsking.ts";
 import {
   fetchModelServer,
   saveModelServer,
@@ -22,10 +23,8 @@ const KEYWORDS =
 /** Where the answers come from, for everything that asks a model. */
 export function ModelServerSection() {
   const [server, setServer] = useState<ModelServer | null>(null);
-  const [problem, setProblem] = useState("");
-  useEffect(() => {
-    fetchModelServer().then(setServer, (error: unknown) => setProblem(messageOf(error)));
-  }, []);
+  const [problem, setProblem] = useState<string | null>(null);
+  useEffect(() => keepAsking(fetchModelServer, setServer, setProblem), []);
   return (
     <SettingsSection title="Model Server">
       <SettingsRow

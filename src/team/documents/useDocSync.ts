@@ -2,6 +2,7 @@ import { useEffect, useReducer, useState } from "react";
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { CloudError } from "../../services/controlPlane/client.ts";
+import { keepAsking } from "../../services/controlPlane/keepAsking.ts";
 import { DocSync } from "./sync/docSync.ts";
 import { sendLeftDocs } from "./sync/leftDocs.ts";
 
@@ -36,8 +37,13 @@ export function useDocSync(id: string) {
     };
     opened.onError = report;
     opened.onRemote = redraw;
-    opened.open().then(() => setSync(opened), report);
+    const giveUp = keepAsking(
+      () => opened.open(),
+      () => setSync(opened),
+      (_problem, reason) => report(reason),
+    );
     return () => {
+      giveUp();
       opened.onError = () => {};
       opened.onRemote = () => {};
       setSync(null);

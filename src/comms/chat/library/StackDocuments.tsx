@@ -1,11 +1,11 @@
-import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Spinner } from "../../../app/controls/Spinner.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { loadLibrary } from "../state/useChat.ts";
 import { addFiles, addPage, addText, usableFiles } from "./addDocuments.ts";
 import { type LibraryItem, listStackDocuments, removeStackDocument, type StackDocument } from "./client.ts";
@@ -59,22 +59,9 @@ export function StackDocuments({ stack }: { stack: LibraryItem }) {
 type Run = (progress: string, work: () => Promise<string>) => Promise<boolean>;
 
 function useDocuments(stack: string) {
-  const [documents, setDocuments] = useState<StackDocument[] | null>(null);
-  const [unread, setUnread] = useState<string | null>(null);
+  const list = useCloudQuery(["stack-documents", stack], () => listStackDocuments(stack));
   const [outcome, setOutcome] = useState("");
   const { doing: progress, error, run: attempt } = useAction();
-  const load = useCallback(
-    () =>
-      listStackDocuments(stack).then(
-        (found) => {
-          setDocuments(found);
-          setUnread(null);
-        },
-        (reason: unknown) => setUnread(messageOf(reason)),
-      ),
-    [stack],
-  );
-  useEffect(() => void load(), [load]);
   const run: Run = (text, work) =>
     attempt(async () => {
       setOutcome("");
@@ -82,10 +69,10 @@ function useDocuments(stack: string) {
         setOutcome(await work());
       } finally {
         // Also after a failure: the files before it are there.
-        await Promise.all([load(), loadLibrary()]);
+        await Promise.all([list.reload(), loadLibrary()]);
       }
     }, text);
-  return { documents, progress, problem: error ?? unread, outcome, run };
+  return { documents: list.data ?? null, progress, problem: error ?? list.error, outcome, run };
 }
 
 interface AddProps {

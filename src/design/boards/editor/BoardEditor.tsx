@@ -4,7 +4,7 @@ import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { showToast } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../../app/useSelected.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { keepAsking } from "../../../services/controlPlane/keepAsking.ts";
 import { listBrandKits } from "../../library/client.ts";
 import { getBoard } from "../client.ts";
 import { addBoardFonts } from "../fonts.ts";
@@ -68,18 +68,17 @@ function useOpenBoard(id: string): { session: BoardSession | null; error: string
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
     let session: BoardSession | null = null;
-    let isLeft = false;
     addBoardFonts();
-    getBoard(id).then(
+    const giveUp = keepAsking(
+      () => getBoard(id),
       (board) => {
-        if (isLeft) return;
         session = openBoardSession(board);
         setOpened(session);
       },
-      (reason) => setError(messageOf(reason)),
+      setError,
     );
     return () => {
-      isLeft = true;
+      giveUp();
       session?.close().catch(() => showToast(UNSAVED));
       setOpened(null);
       setError(null);

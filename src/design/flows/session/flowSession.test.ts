@@ -35,7 +35,7 @@ async function shareFlow(): Promise<{ id: string; mine: FlowSession }> {
 }
 async function join(who: TestAccount, id: string): Promise<FlowSession> {
   const session = openEditor(who);
-  await session.openSaved(id);
+  session.openSaved(id);
   await vi.waitFor(() => expect(session.get().live.isOpen).toBe(true));
   return session;
 }
@@ -197,13 +197,14 @@ test("a flow is opened as it is stored now, and saving keeps what was typed mean
   const { id = "", name } = mine.get().flow;
   expect([name, (await storedFlow(id))?.name]).toEqual(["Second", "First"]);
   const theirs = openEditor(bob);
-  await theirs.reload();
+  theirs.list();
+  await vi.waitFor(() => expect(theirs.get().saved.map((flow) => flow.id)).toContain(id));
   signIn(ada);
   await mine.save();
   mine.close();
   signIn(bob);
-  await theirs.openSaved(id);
-  expect(theirs.get().flow.name).toBe("Second");
+  theirs.openSaved(id);
+  await vi.waitFor(() => expect(theirs.get().flow.name).toBe("Second"));
 });
 
 test("saving without a connection keeps what others have stored since", async () => {
@@ -212,7 +213,8 @@ test("saving without a connection keeps what others have stored since", async ()
   await first.save();
   const { id = "" } = first.get().flow;
   const second = openEditor(ada);
-  await second.openSaved(id);
+  second.openSaved(id);
+  await vi.waitFor(() => expect(second.get().flow.id).toBe(id));
   second.graph.addNode("generate");
   await second.save();
   first.rename("Mine");
@@ -240,7 +242,8 @@ test("a flow that its owner deletes or takes back stays on the screen, to be sav
 test("an editor that was away learns that the flow was taken back", async () => {
   const { id, mine } = await shareFlow();
   const away = openEditor(ada);
-  await away.openSaved(id);
+  away.openSaved(id);
+  await vi.waitFor(() => expect(away.get().flow.id).toBe(id));
   for (const socket of sockets) socket.terminate();
   await mine.setShared(false);
   away.rename("Renamed elsewhere");

@@ -4,6 +4,8 @@ import { tidyFlowLayout } from "../../../lib/design/flowGraph/order.ts";
 import type { Flow, FlowNode, Visibility } from "../../../lib/design/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { wait } from "../../../lib/wait.ts";
+import { CloudError } from "../../../services/controlPlane/client.ts";
+import { keepAsking } from "../../../services/controlPlane/keepAsking.ts";
 import type { LiveMessage } from "../../../services/controlPlane/liveChannel.ts";
 import { createCommenting } from "../../comments/commenting.ts";
 import { createLiveEditing, type LiveEditing } from "../../liveEditing.ts";
@@ -65,8 +67,8 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   /** Ends with the flow that is open: a late answer must not change the next one. */
   let opened = new AbortController();
 
-  /** The saved flow that the user wants to see next. */
-  let asked: string | null = null;
+  /** Of the saved flow that the user wants to see next. */
+  let stopAsking = () => {};
 
   const reload = async () => set({ saved: await listFlows() });
   const reloadQuietly = () => void reload().catch(report);
@@ -74,7 +76,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   async function readStored(id: string): Promise<Flow> {
     await reload();
     const flow = get().saved.find((one) => one.id === id);
-    if (!flow) throw new Error("This flow was deleted, or isn't shared with you any more.");
+    if (!flow) throw new CloudError("This flow was deleted, or isn't shared with you any more.", 404);
     return flow;
   }
 
@@ -89,7 +91,6 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     if (left) onLeave?.(left);
     close();
     opened = new AbortController();
-    asked = null;
     formerIds = new Set();
     stored = base;
     const view = flow.is_app ? "app" : "edit";
@@ -107,6 +108,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   }
 
   function close(): void {
+    stopAsking();
     opened.abort();
     disconnect();
   }
@@ -273,8 +275,13 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   return {
     subscribe: state.subscribe,
     get,
-    report,
-    reload,
+    /** Reads the list of saved flows. Answers how to give that up. */
+    list: () =>
+      keepAsking(
+        reload,
+        () => {},
+        (error) => set({ error }),
+      ),
     run,
     save,
     graph: { ...graph, removeNode },
@@ -284,14 +291,13 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     unsaved,
     resume: ({ flow, stored }: UnsavedFlow) => open(flow, stored),
     /** As it is stored now, which may be newer than the list. */
-    async openSaved(id: string): Promise<void> {
-      asked = id;
-      try {
-        const flow = await readStored(id);
-        if (asked === id) open(flow);
-      } catch (error) {
-        report(error);
-      }
+    openSaved(id: string): void {
+      stopAsking();
+      stopAsking = keepAsking(
+        () => readStored(id),
+        open,
+        (error) => set({ error }),
+      );
     },
     /** Answers whether there is a draft now. */
     async build(description: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { dice, RUN_SEED, SEEDED } from "../../../../system/testing/dice.ts";
 import "fake-indexeddb/auto";
+import { renderHook } from "@testing-library/react";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   startTestControlPlane,
@@ -12,6 +13,7 @@ import { SERVER_AWAY } from "../../../lib/serverAway.ts";
 import { accountFromLogin } from "../../../services/account.ts";
 import { createDoc, exportDoc, renameDoc } from "../client.ts";
 import { applyTextDiff } from "../text/textDiff.ts";
+import { useDocSync } from "../useDocSync.ts";
 import { DocSync, LOCAL } from "./docSync.ts";
 import { sendLeftDocs } from "./leftDocs.ts";
 
@@ -164,4 +166,16 @@ test("what was left unsent arrives without the document being opened again", asy
   await vi.waitFor(async () => expect(await exportDoc(id, "md")).toBe("The price is 9000."));
   // It has arrived before its sender knows.
   await sendLeftDocs();
+});
+
+test("a document that is opened while nobody answers comes as soon as somebody does", async () => {
+  const { id } = await createDoc("Late");
+  network = async () => {
+    throw new TypeError("Failed to fetch");
+  };
+  const { result } = renderHook(() => useDocSync(id));
+  await vi.waitFor(() => expect(result.current.error).toBe(SERVER_AWAY));
+  network = async () => {};
+  await vi.waitFor(() => expect(result.current.sync).not.toBeNull(), 5000);
+  expect(result.current.error).toBeNull();
 });

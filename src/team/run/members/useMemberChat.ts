@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { MemberMessage } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { keepAsking } from "../../../services/controlPlane/keepAsking.ts";
 import { listMemberMessages, streamAgentChat } from "../client.ts";
 
 /** The conversation with one member. Closing the view stops an answer that is being written. */
@@ -10,14 +11,14 @@ export function useMemberChat(memberId: string) {
   const [error, setError] = useState<string | null>(null);
   const answer = useRef<AbortController | null>(null);
   useEffect(() => {
-    let isOpen = true;
-    listMemberMessages(memberId).then(
+    const giveUp = keepAsking(
+      () => listMemberMessages(memberId),
       // Somebody may have written before the earlier messages were there.
-      (earlier) => isOpen && setMessages((now) => [...earlier, ...(now ?? [])]),
-      (reason) => isOpen && setError(messageOf(reason)),
+      (earlier) => setMessages((now) => [...earlier, ...(now ?? [])]),
+      setError,
     );
     return () => {
-      isOpen = false;
+      giveUp();
       answer.current?.abort();
     };
   }, [memberId]);

@@ -9,13 +9,16 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   formatOnPaste: true,
   // Its ways to paste are looked for first, and whoever types on meanwhile gets nothing.
   pasteAs: { enabled: false },
-  autoClosingBrackets: "always",
-  autoClosingQuotes: "always",
+  autoClosingBrackets: "languageDefined",
+  autoClosingQuotes: "languageDefined",
   autoClosingOvertype: "always",
   autoClosingDelete: "always",
   autoSurround: "languageDefined",
   occurrencesHighlight: "singleFile",
   cursorBlinking: "smooth",
+  // Whoever ends a line after a whole word gets a new line, not another word.
+  acceptSuggestionOnEnter: "smart",
+  wordBasedSuggestions: "off",
   quickSuggestions: { other: true, comments: false, strings: false },
   tabCompletion: "on",
   // Its default asks whether to take letters out of the file, before anybody has read it.

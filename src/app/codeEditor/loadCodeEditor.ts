@@ -6,15 +6,12 @@ import { loader } from "@monaco-editor/react";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
-import { closePairs } from "./closePairs.ts";
 import { commentTags } from "./commentTags.ts";
 import { endOnce } from "./endOnce.ts";
 import { enterInText } from "./enterInText.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 import { indentTyped } from "./indentTyped.ts";
-import { keepTypedWords } from "./keepTypedWords.ts";
 import { knowTypedLines } from "./knowTypedLines.ts";
-import { offerNoWordsAsMembers } from "./wordsAsMembers.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
 
@@ -38,11 +35,8 @@ function setUp(editor: CodeEditor): CodeEditor {
   knowTypedLines(editor);
   endOnce(editor);
   enterInText(editor);
-  closePairs(editor);
-  keepTypedWords(editor);
   indentTyped(editor);
   commentTags(editor);
-  offerNoWordsAsMembers(editor);
   describeLanguages(editor);
   const defineThemes = () => {
     takePalette(editor);

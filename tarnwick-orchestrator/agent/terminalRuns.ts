@@ -35,7 +35,7 @@ export class TerminalRuns {
       emit("terminal", { command, chunk: "", stream: "stdout", ...fields }, run.id);
     const run = new CommandRun(
       command,
-      { cwd, env: ENVIRONMENT, hider: this.#hider },
+      { cwd, env: ENVIRONMENT, hider: this.#hider, givesWay: true },
       {
         onOutput: (stream, chunk) => report({ stream, chunk }),
         onEnd: (code) => {

@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
+import { constants } from "node:os";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { placesIn, withFixedPlaces, withoutProxyToSelf, withoutSecrets } from "../../system/childEnv.ts";
+import { lowerPriority } from "../../system/lowerPriority.ts";
 import { groupsOfSession, signalGroup } from "../../system/processes.ts";
 import { MADE_ENVIRONMENT_VARIABLE, PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
@@ -125,6 +127,8 @@ export interface ShellOptions {
   env?: NodeJS.ProcessEnv;
   /** Whether what the command leaves running ends with the service. */
   keepBackground?: boolean;
+  /** Whoever types meanwhile goes first. */
+  givesWay?: boolean;
   /** See `commandEnvironment`. */
   isUsers?: boolean;
 }
@@ -164,6 +168,8 @@ export function runShell(text: string, options: ShellOptions): ShellCommand {
     stdio: ["ignore", "pipe", "pipe", ...(piped === undefined ? [] : ["pipe" as const])],
     detached: true,
   });
+  // At once: what the shell has started by then keeps its own.
+  if (options.givesWay && child.pid) lowerPriority(constants.priority.PRIORITY_BELOW_NORMAL, child.pid);
   const { stdout, stderr } = child as { stdout: Readable; stderr: Readable };
   const script = child.stdio[3] as Writable | undefined;
   // The shell may end before it has read everything, for instance when it is killed.

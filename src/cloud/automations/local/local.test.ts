@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { agreeOnPlace } from "../../../agents/fleet/startPlace.ts";
 import type { AgentFleet, AgentSession } from "../../../agents/types.ts";
 import { setToolShown } from "../../../services/modules/index.ts";
@@ -12,7 +12,7 @@ import {
   recordLocalAutomationRun,
   saveLocalAutomations,
 } from "./store.ts";
-import { dueAutomations, followSaves } from "./triggers.ts";
+import { dueAutomations, followSaves, followSchedules } from "./triggers.ts";
 
 const DAY = 24 * 60 * 60_000;
 const create = (fields: Partial<NewAutomation> = {}) =>
@@ -64,6 +64,36 @@ test("a schedule that was missed many times is due once, and none from before it
   const now = Date.now();
   expect(dueAutomations([automation], now - DAY, now + 60_000)).toEqual([]);
   expect(dueAutomations([automation], now, now + 5 * DAY)).toEqual([automation]);
+});
+
+test("schedules start one agent each time, whichever window looks, and nothing is written while none is due", async () => {
+  const turns: (() => Promise<void>)[] = [];
+  vi.stubGlobal("navigator", {
+    locks: {
+      request: (_name: string, _options: object, work: () => Promise<void>) =>
+        new Promise<void>((resolve) => turns.push(() => work().then(resolve))),
+    },
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const launch = vi.fn(async () => "a1");
+  const fleet = () => ({ agents: [], launch });
+  create({ trigger: "schedule", schedule: "every hour" });
+  const stops = [followSchedules(fleet), followSchedules(fleet)];
+  const writing = vi.spyOn(Storage.prototype, "setItem");
+  const [first, second] = turns;
+  const ended = first?.();
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  expect(writing).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  expect(launch).toHaveBeenCalledTimes(1);
+  stops[0]?.();
+  await ended;
+  void second?.();
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  expect(launch).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(launch).toHaveBeenCalledTimes(2);
+  stops[1]?.();
 });
 
 test("automations belong to a folder or to all; their runs are counted for a week and end at twenty", () => {

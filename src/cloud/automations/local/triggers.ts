@@ -24,7 +24,7 @@ const automationsFor = (trigger: LocalTrigger): LocalAutomation[] =>
     ? loadLocalAutomations().filter((automation) => automation.trigger === trigger)
     : [];
 
-/** Up to when schedules were looked at, by whichever window. */
+/** Up to when everything was started that was due, by whichever window: noted when there is something, and at the end. */
 const lookedAt = createLocalStore<number>({
   key: "tarnwick.automations.lookedAt",
   read: (stored) => (typeof stored === "number" ? stored : 0),
@@ -49,20 +49,29 @@ export function followSchedules(fleet: Fleet): () => void {
   const end = new AbortController();
   const { signal } = end;
   const openedAt = Date.now();
-  const look = () => {
+  /** Answers up to when that was. */
+  const look = (since: number): number => {
     const now = Date.now();
-    const last = lookedAt.get();
-    lookedAt.set(now);
-    const since = last >= openedAt - RELOAD_MS && last <= now ? last : openedAt;
-    for (const automation of dueAutomations(automationsFor("schedule"), since, now))
+    const due = dueAutomations(automationsFor("schedule"), since, now);
+    if (due.length > 0) lookedAt.set(now);
+    for (const automation of due)
       void runLocalAutomation(automation, fleet().launch, getWorkspaceRoot(), { unattended: true });
+    return now;
   };
   const lookWhileChosen = async () => {
+    const last = lookedAt.get();
+    let since = last >= openedAt - RELOAD_MS && last <= Date.now() ? last : openedAt;
+    const note = () => {
+      if (automationsFor("schedule").length > 0) lookedAt.set(since);
+    };
+    globalThis.addEventListener?.("pagehide", note);
     // A window that works on another computer can't start agents here.
     while (!signal.aborted && !getHostRoot()) {
-      look();
+      since = look(since);
       await wait(LOOK_MS, signal);
     }
+    globalThis.removeEventListener?.("pagehide", note);
+    note();
   };
   const takeTurns = async () => {
     while (!signal.aborted) {

@@ -164,7 +164,7 @@ const THINGS = [
   ],
   ["run", "task", makeTask, "[data-marked]", "Write a haiku"],
   ["run", "workflow", makeWorkflow, ".suite-frame", "Greeting"],
-  ["design", "board", () => make("/v1/design/boards", { template_id: "blank" }), ".board-columns", "Layers"],
+  ["design", "board", () => make("/v1/design/boards", { template_id: "blank" }), ".board-areas", "Layers"],
   ["run", "workflow-run", makeWorkflowRun, ".suite-frame", "Cancel"],
   ["design", "flow", makeFlow, '.suite-frame:has([value="Cards"])', "Comments"],
   ["spaces", "channel", () => make("/v1/spaces/channels", { name: "plans" }), ".spaces-head", "plans"],

@@ -1,5 +1,6 @@
 import { type CSSProperties, useState } from "react";
 import { defaultIconFile, iconFileFor } from "../../lib/fileIcons.ts";
+import "./fileIcon.css";
 
 export interface FileIconProps {
   name: string;
@@ -22,6 +23,7 @@ export function FileIcon({ name, isDir = false, open = false, size = 16, style }
       height={size}
       alt=""
       aria-hidden="true"
+      className="file-icon"
       draggable={false}
       style={{ display: "block", flexShrink: 0, ...style }}
       onError={() => setMissing(file)}

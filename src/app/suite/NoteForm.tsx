@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { ReactNode, Ref } from "react";
 import { Button } from "../controls/Button.tsx";
 import { TextArea } from "../controls/TextField.tsx";
 import "./suite.css";
@@ -11,6 +11,7 @@ interface NoteFormProps<Choice> {
   /** Default: "Send". */
   action?: string;
   maxLength?: number;
+  field?: Ref<HTMLTextAreaElement>;
   /** Answers whether it worked; else the text comes back, with what was chosen for it. */
   onSend(text: string, choice: Choice): Promise<boolean>;
   /** What is chosen at first, where there is a choice. */
@@ -27,6 +28,7 @@ export function NoteForm<Choice = undefined>({
   about,
   action = "Send",
   maxLength = MAX_LENGTH,
+  field,
   onSend,
   usual,
   children,
@@ -45,6 +47,7 @@ export function NoteForm<Choice = undefined>({
       }}
     >
       <TextArea
+        ref={field}
         aria-label={label}
         placeholder={label}
         hint={waiting}

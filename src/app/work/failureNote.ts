@@ -6,7 +6,7 @@ export interface Note {
   text: string;
   /** What the user can do about it. */
   advice?: string;
-  /** No news any more: nothing is shown, but its place is kept. */
+  /** No news any more: it goes when the pointer does. */
   isPast?: boolean;
 }
 

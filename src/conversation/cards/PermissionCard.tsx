@@ -117,6 +117,9 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
               </Button>
             </>
           )}
+          <small className="request-keys">
+            {withKeyNames("⌘↵")}: {confirmOptions(card)[0]?.label}
+          </small>
         </div>
       )}
     </section>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { CommentThread, threadsOf } from "../../app/suite/CommentThread.tsx";
@@ -48,6 +48,14 @@ export function CommentsPanel(props: CommentsPanelProps) {
     if (data) latest.current.onLoaded?.(data);
   }, [data, latest]);
 
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (!pin) return;
+    // The press that gave the comment its place gives the focus to the canvas only after this.
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [pin]);
+
   const threads = threadsOf(data ?? []);
   const resolved = threads.filter(({ first }) => first.resolved).length;
   const shown = threads.filter(({ first }) => showsResolved || !first.resolved);
@@ -86,7 +94,14 @@ export function CommentsPanel(props: CommentsPanelProps) {
           `On the whole ${kind === "boards" ? "board" : "flow"} — or pick a spot first`
         )}
       </p>
-      <NoteForm label="Add a comment" about={id} action="Comment" maxLength={MAX_BODY} onSend={post} />
+      <NoteForm
+        field={field}
+        label="Add a comment"
+        about={id}
+        action="Comment"
+        maxLength={MAX_BODY}
+        onSend={post}
+      />
       <SuiteError text={error} />
       {data && shown.length === 0 && <p className="suite-hint">No open comments.</p>}
       {shown.map((thread, index) => {

@@ -50,7 +50,6 @@ export function FlowToolbar({ session }: { session: FlowSession }) {
         onChange={session.setView}
       />
       <Button
-        variant="quiet"
         data-tip="Line nodes up left to right"
         disabled={view === "app" || isEmpty}
         onClick={() => session.graph.edit(tidyFlowLayout)}

@@ -1,3 +1,4 @@
+import { StatTile } from "../../app/suite/StatTile.tsx";
 import { formatMetricValue } from "../../lib/format/metric.ts";
 import type { ObsOverview } from "../../lib/manage/observability.ts";
 
@@ -6,7 +7,7 @@ export function ObsOverviewStats({ overview }: { overview: ObsOverview }) {
   const errors = last_hour.error_logs + last_hour.error_spans;
   return (
     <>
-      <dl className="obs-stats">
+      <dl className="stat-tiles is-brief">
         <Stat name="Open incidents" value={open_incidents} isFiring={open_incidents > 0} />
         <Stat name="Alerts firing" value={alerts_firing} isFiring={alerts_firing > 0} />
         <Stat name="Errors (1 h)" value={errors} isFiring={errors > 0} />
@@ -35,8 +36,5 @@ interface StatProps {
 }
 
 const Stat = ({ name, value, isFiring }: StatProps) => (
-  <div className={isFiring ? "is-firing" : ""}>
-    <dt>{name}</dt>
-    <dd>{formatMetricValue(value, "")}</dd>
-  </div>
+  <StatTile label={name} value={formatMetricValue(value, "")} tone={isFiring ? "fail" : undefined} />
 );

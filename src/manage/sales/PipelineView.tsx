@@ -80,15 +80,10 @@ export function PipelineView() {
 const drawDeal = ({ title, amount, currency, account_name, close_date }: DealSummary) => (
   <>
     <span>{title}</span>
-    <small>
+    <small className="board-facts">
       <span>{formatCurrency(amount, currency)}</span>
-      {account_name && ` · ${account_name}`}
-      {close_date && (
-        <>
-          {" · "}
-          <span>{formatDay(close_date)}</span>
-        </>
-      )}
+      {account_name && <span>{account_name}</span>}
+      {close_date && <span>{formatDay(close_date)}</span>}
     </small>
   </>
 );

@@ -61,6 +61,11 @@ export function DriveBrowser() {
     });
     setProgress(null);
     if (!isDone) await listing.reload();
+    return isDone;
+  };
+  /** The first that fails says why; the others would hide it. */
+  const uploadAll = async (files: readonly File[]) => {
+    for (const file of files) if (!(await upload(file))) return;
   };
   const addFolder = () =>
     askText("Folder name", "", {
@@ -121,8 +126,11 @@ export function DriveBrowser() {
           </span>
         )}
       </nav>
-      <FileChooser input={newFile} onChoose={(file) => void upload(file)} />
-      <FileChooser input={newVersion} onChoose={(file) => void upload(file, replaced.current ?? undefined)} />
+      <FileChooser input={newFile} isForSeveral onChoose={(files) => void uploadAll(files)} />
+      <FileChooser
+        input={newVersion}
+        onChoose={([file]) => void (file && upload(file, replaced.current ?? undefined))}
+      />
       {showsTrash ? (
         <DriveTrash onChanged={() => void listing.reload()} />
       ) : (
@@ -192,15 +200,16 @@ function Trail({ view, path, onOpen }: TrailProps) {
 
 interface FileChooserProps {
   input: RefObject<HTMLInputElement | null>;
-  onChoose(file: File): void;
+  isForSeveral?: boolean;
+  onChoose(files: readonly File[]): void;
 }
 
-function FileChooser({ input, onChoose }: FileChooserProps) {
+function FileChooser({ input, isForSeveral, onChoose }: FileChooserProps) {
   const choose = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const [file] = target.files ?? [];
+    const files = [...(target.files ?? [])];
     // The same file can be chosen again.
     target.value = "";
-    if (file) onChoose(file);
+    onChoose(files);
   };
-  return <input ref={input} type="file" hidden onChange={choose} />;
+  return <input ref={input} type="file" hidden multiple={isForSeveral} onChange={choose} />;
 }

@@ -43,7 +43,7 @@ export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanel
   if (!active)
     return (
       <section className="outline" aria-label="Symbols">
-        <header className="side-head">
+        <header className="search-head">
           <h2>Symbols</h2>
         </header>
         <p className="search-note">Open a file to see its outline.</p>
@@ -51,7 +51,7 @@ export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanel
     );
   return (
     <section className="outline" aria-label="Symbols">
-      <header className="side-head">
+      <header className="search-head">
         <h2>Outline · {baseName(active.path)}</h2>
       </header>
       {symbols.length === 0 && <p className="search-note">No symbols detected.</p>}
@@ -75,7 +75,7 @@ export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanel
       />
       {chosen && (
         <>
-          <header className="side-head outline-uses">
+          <header className="search-head outline-uses">
             <h2>References to {chosen.name}</h2>
             <small className="outline-count">{uses.length}</small>
           </header>

@@ -75,7 +75,7 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
   const examples = several ? "./folder/, **/*.ts" : "src/, **/*.ts";
   return (
     <section className="search" aria-label="Search">
-      <header className="side-head">
+      <header className="search-head">
         <h2>Search</h2>
         <div className="search-kinds" role="tablist" aria-label="What to search">
           {(["text", "files"] as const).map((id) => (

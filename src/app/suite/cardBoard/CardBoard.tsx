@@ -187,7 +187,7 @@ interface ColumnProps<Card extends BoardCard> {
 
 function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   const { column, moves, selected, tabStop, handlers, onShowEarlier, children } = props;
-  const { id, name, cards, earlier, summary = String(cards.length + (earlier?.count ?? 0)) } = column;
+  const { id, name, cards, earlier, summary } = column;
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
   const list = useRef<HTMLDivElement>(null);
@@ -221,8 +221,8 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   });
   return (
     <section className="board-column" aria-label={name} onDragEnter={onDragOver} onDragOver={onDragOver}>
-      <h3>
-        {name} <span>{summary}</span>
+      <h3 className={summary ? "has-summary" : ""}>
+        {name} <span>{summary ?? cards.length + (earlier?.count ?? 0)}</span>
       </h3>
       {earlier && (
         <button

@@ -41,7 +41,7 @@ export function BoardEditor({ id, onClose }: BoardEditorProps) {
         <BoardToolbar onClose={() => leave(session, onClose)} />
         <ToolsBar />
         <Notices />
-        <div className="board-columns">
+        <div className="board-areas">
           <LayersList />
           <BoardCanvas />
           <BoardComments />

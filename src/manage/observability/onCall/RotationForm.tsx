@@ -80,8 +80,7 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
           className="obs-number"
           min={1}
           required
-          aria-label="Escalate after (minutes)"
-          data-tip="Escalate after (minutes)"
+          label="Escalate after (minutes)"
           value={patience}
           onChange={setPatience}
         />

@@ -30,8 +30,8 @@ export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & {
     >
       {access === "owner" && (
         <>
-          <Action name="Share" onClick={() => onShare({ folderId: id })} />
           <Action name="Rename" onClick={rename} />
+          <Action name="Share" onClick={() => onShare({ folderId: id })} />
           <Action name="Delete" onClick={remove} />
         </>
       )}

@@ -9,6 +9,7 @@ export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
   return (
     <figure className="run-days">
       <figcaption>Tasks finished per day</figcaption>
+      <span className="run-most">{most}</span>
       <ol>
         {days.map(({ date, done, failed, spend_usd }) => {
           const text = `${formatDay(date)}: ${done} done, ${failed} failed, ${formatUsd(spend_usd)}`;
@@ -20,6 +21,10 @@ export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
           );
         })}
       </ol>
+      <p className="run-span">
+        <time>{formatDay(days[0]?.date ?? "")}</time>
+        <time>{formatDay(days.at(-1)?.date ?? "")}</time>
+      </p>
     </figure>
   );
 }

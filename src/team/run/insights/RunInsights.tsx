@@ -39,8 +39,10 @@ export function RunInsights() {
         )}
       </div>
       {shown.savings && showsSettings && <RunBudgetSettings onSaved={() => void reload()} />}
-      {shown.savings && <SavingsTiles savings={shown.savings} budget={shown.budget} />}
-      <WorkTiles metrics={shown} />
+      <dl className="stat-tiles run-figures">
+        {shown.savings && <SavingsTiles savings={shown.savings} budget={shown.budget} />}
+        <WorkTiles metrics={shown} />
+      </dl>
       <DailyBars days={shown.daily} />
       {shown.agents.length > 0 && <MemberTable members={shown.agents} />}
     </div>
@@ -56,7 +58,7 @@ function SavingsTiles({ savings, budget }: SavingsTilesProps) {
   const spent = formatUsdAmount(budget?.spent_this_month_usd ?? 0);
   const cap = budget?.monthly_usd ?? null;
   return (
-    <dl className="stat-tiles">
+    <>
       <StatTile
         label="Net savings (estimate)"
         value={formatUsdAmount(savings.net_usd)}
@@ -74,14 +76,14 @@ function SavingsTiles({ savings, budget }: SavingsTilesProps) {
           hint={cap === null ? `${spent} spent` : `${formatPercent(budget.spent_this_month_usd / cap)} used`}
         />
       )}
-    </dl>
+    </>
   );
 }
 
 function WorkTiles({ metrics }: { metrics: RunMetrics }) {
   const { tasks, time_saved, spend_usd, reviews, workflows } = metrics;
   return (
-    <dl className="stat-tiles">
+    <>
       <StatTile label="Tasks done" value={tasks.done} hint={`${tasks.total} handed off`} />
       <StatTile
         label="Success rate"
@@ -108,7 +110,7 @@ function WorkTiles({ metrics }: { metrics: RunMetrics }) {
         value={workflows.runs}
         hint={`${workflows.succeeded} finished · ${workflows.failed} failed`}
       />
-    </dl>
+    </>
   );
 }
 

@@ -19,7 +19,12 @@ is_ui_due || are_programs_due || exit 0
 . scripts/demandWritable.sh "Tarnwick has to be built"
 mkdir -p .cache/former
 exec 9>.cache/build.lock
-if command -v flock >/dev/null; then flock 9; fi
+bundler=(node_modules/.bin/vite build)
+if command -v flock >/dev/null; then
+  flock 9
+  # Unlike this lock, the bundler's own may outlive a build that was killed.
+  bundler+=(--bypass-lock)
+fi
 # Another start may have built it meanwhile.
 is_ui_due || are_programs_due || exit 0
 echo "Building …" >&2
@@ -34,9 +39,22 @@ is_used() {
   return 1
 }
 
+# The system ends what takes the last memory, without a word to whoever started it.
+demand_memory() {
+  local code=0
+  { "$@" 2>&3 || code=$?; } 3>&2 2>/dev/null
+  case $code in
+    134 | 137)
+      echo "Tarnwick can't be built: this computer has run out of memory. Close other programs, then start it again." >&2
+      exit 1
+      ;;
+  esac
+  return $code
+}
+
 if are_programs_due; then
   touch .cache/begun
-  node_modules/.bin/node scripts/packApplication.ts .cache/application
+  demand_memory node_modules/.bin/node scripts/packApplication.ts .cache/application
   # The parts of earlier builds lie beside the new ones, as their names tell their contents.
   used=""
   for ui in dist .cache/former/*; do if is_used "$ui"; then used=1; fi; done
@@ -46,7 +64,7 @@ fi
 if is_ui_due; then
   touch .cache/begun
   rm -rf .cache/dist-new
-  node_modules/.bin/vite build --outDir ../.cache/dist-new --logLevel warn
+  demand_memory "${bundler[@]}" --outDir ../.cache/dist-new --logLevel warn
   touch -r .cache/begun .cache/dist-new/index.html
   [ -d dist ] && mv dist ".cache/former/$(date +%s%N)"
   mv .cache/dist-new dist

@@ -76,3 +76,12 @@ it("leaves a running application what it began with", async () => {
   await build();
   expect([parts(), existsSync(path.join(former, name))]).toEqual([["third.js"], false]);
 });
+
+it("says when memory has run out, and builds at the next start", async () => {
+  write("node_modules/.bin/vite", "#!/bin/sh\nkill -9 $$\n");
+  const stderr = expect.stringMatching(/^Building …\nTarnwick can't be built: .* out of memory\..*\n$/);
+  await expect(build()).rejects.toMatchObject({ code: 1, stderr });
+  write("node_modules/.bin/vite", VITE);
+  await build();
+  expect(timesBuilt()).toBe(1);
+});

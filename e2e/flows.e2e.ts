@@ -75,7 +75,8 @@ it("is run by a teammate as an app, and edited by both", async () => {
   await hasPicture(bob, ".flow-results");
 
   await ada.page.waitForSelector('[aria-label="Bob Miller is here"]');
-  await ada.page.waitForSelector(".flow-node ::-p-text(a harbor)");
+  // What Bob has filled in is his alone.
+  await ada.page.waitForSelector(".flow-node ::-p-text(a lighthouse)");
   await fill(ada, "Flow name", "Greetings");
   await bob.page.waitForFunction(
     () => (document.querySelector('[aria-label="Flow name"]') as HTMLInputElement).value === "Greetings",

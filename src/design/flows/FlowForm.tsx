@@ -5,12 +5,15 @@ import type { FlowGraph, FlowNode } from "../../lib/design/records.ts";
 import { AssetThumb } from "./AssetThumb.tsx";
 import { ImageField } from "./ImageField.tsx";
 import type { FlowSession } from "./session/flowSession.ts";
+import { filledGraph } from "./session/flowState.ts";
 
 /** The flow as an app: its inputs as fields, and what comes out at its end. */
 export function FlowForm({ session }: { session: FlowSession }) {
-  const { flow, results } = useSelected(session, (state) => state);
-  const inputs = flowFormInputs(flow.graph);
-  const made = new Set(lastNodes(flow.graph).flatMap(({ id }) => results.get(id) ?? []));
+  const state = useSelected(session, (state) => state);
+  const { results } = state;
+  const graph = filledGraph(state);
+  const inputs = flowFormInputs(graph);
+  const made = new Set(lastNodes(graph).flatMap(({ id }) => results.get(id) ?? []));
   return (
     <div className="flow-form">
       {inputs.length === 0 && (
@@ -24,10 +27,10 @@ export function FlowForm({ session }: { session: FlowSession }) {
             rows={2}
             maxLength={3000}
             value={node.data.text ?? ""}
-            onChange={({ target }) => session.graph.setData(node.id, { text: target.value })}
+            onChange={({ target }) => session.fill(node.id, { text: target.value })}
           />
         ) : (
-          <ImageField key={node.id} node={node} session={session} />
+          <ImageField key={node.id} node={node} onPick={(asset_id) => session.fill(node.id, { asset_id })} />
         ),
       )}
       {made.size > 0 && (

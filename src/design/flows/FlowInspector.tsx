@@ -38,7 +38,9 @@ export function FlowInspector({ session, catalog, labelOf }: FlowInspectorProps)
           onChange={({ target }) => set({ label: target.value })}
         />
       )}
-      {type === "image_input" && <ImageField node={node} session={session} />}
+      {type === "image_input" && (
+        <ImageField node={node} onPick={(asset_id) => session.graph.setData(id, { asset_id })} />
+      )}
       {type !== "image_input" && type !== "output" && (
         <TextArea
           label={type === "prompt" ? "Text" : "Instructions"}

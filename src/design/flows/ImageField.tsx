@@ -4,10 +4,15 @@ import type { FlowNode } from "../../lib/design/records.ts";
 import { ImagePicker } from "../library/ImagePicker.tsx";
 import { AssetThumb } from "./AssetThumb.tsx";
 import { rememberAssets } from "./assets.ts";
-import type { FlowSession } from "./session/flowSession.ts";
+
+interface ImageFieldProps {
+  node: FlowNode;
+  /** Gets the id of the asset. */
+  onPick(id: string | undefined): void;
+}
 
 /** The picture that a flow starts from. */
-export function ImageField({ node, session }: { node: FlowNode; session: FlowSession }) {
+export function ImageField({ node, onPick }: ImageFieldProps) {
   const [isPicking, setIsPicking] = useState(false);
   const { label, asset_id } = node.data;
   return (
@@ -20,7 +25,7 @@ export function ImageField({ node, session }: { node: FlowNode; session: FlowSes
           max={1}
           onPick={(assets) => {
             rememberAssets(assets);
-            session.graph.setData(node.id, { asset_id: assets[0]?.id });
+            onPick(assets[0]?.id);
             setIsPicking(false);
           }}
           onClose={() => setIsPicking(false)}

@@ -21,6 +21,7 @@ import { type FlowContent, flowFormat, MAX_NAME } from "./flowFormat.ts";
 import {
   FIRST_STATE,
   type FlowState,
+  filledGraph,
   NOT_LIVE,
   NOTHING_CHOSEN,
   NOTHING_RUN,
@@ -248,12 +249,18 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     }
   }
 
+  /** Several people fill in an app at the same time: what one of them enters is no change of the flow. */
+  function fill(id: string, data: FlowNode["data"]): void {
+    if (!get().flow.is_app) graph.setData(id, data);
+    else set(({ answers }) => ({ answers: new Map(answers).set(id, { ...answers.get(id), ...data }) }));
+  }
+
   async function run(): Promise<void> {
     const { signal } = opened;
     const isOpen = () => !signal.aborted;
     set({ ...NOTHING_SAID, ...NOTHING_RUN, isRunning: true });
     try {
-      await runFlow(get().flow.graph, {
+      await runFlow(get().view === "app" ? filledGraph(get()) : get().flow.graph, {
         runTool,
         labelOf,
         signal,
@@ -282,6 +289,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
         () => {},
         (error) => set({ error }),
       ),
+    fill,
     run,
     save,
     graph: { ...graph, removeNode },

@@ -1,6 +1,6 @@
 import type { State } from "../../../lib/createState.ts";
 import { type FlowDraft, newFlowDraft } from "../../../lib/design/flowGraph/graph.ts";
-import type { Flow } from "../../../lib/design/records.ts";
+import type { Flow, FlowGraph, FlowNode } from "../../../lib/design/records.ts";
 import { type LivePeers, NO_PEERS } from "../../../lib/livePeers.ts";
 import type { NodeStatus } from "./runFlow.ts";
 
@@ -10,6 +10,8 @@ export interface FlowState {
   openings: number;
   saved: readonly Flow[];
   view: "edit" | "app";
+  /** What the user has filled into a flow that is an app, by node. */
+  answers: ReadonlyMap<string, FlowNode["data"]>;
   selected: string | null;
   /** The node from which the next link starts. */
   source: string | null;
@@ -28,7 +30,11 @@ export const NOTHING_RUN = {
   statuses: new Map<string, NodeStatus>(),
   isRunning: false,
 };
-export const NOTHING_CHOSEN = { selected: null, source: null };
+export const NOTHING_CHOSEN = {
+  answers: new Map<string, FlowNode["data"]>(),
+  selected: null,
+  source: null,
+};
 export const NOTHING_SAID = { error: null, notice: null };
 
 export const FIRST_STATE: FlowState = {
@@ -43,3 +49,9 @@ export const FIRST_STATE: FlowState = {
 };
 
 export type FlowStore = State<FlowState>;
+
+/** The flow as the user runs it from its form. */
+export const filledGraph = ({ flow, answers }: Pick<FlowState, "flow" | "answers">): FlowGraph => ({
+  ...flow.graph,
+  nodes: flow.graph.nodes.map((node) => ({ ...node, data: { ...node.data, ...answers.get(node.id) } })),
+});

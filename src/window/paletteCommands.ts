@@ -4,6 +4,7 @@ import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
 import { corePlace } from "../cloud/hostedGit/places.ts";
+import { spacesPanePlace } from "../comms/spaces/places.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
 import { isMac } from "../lib/keyNames.ts";
@@ -220,7 +221,8 @@ function pageCommands(frame: Frame): PaletteCommand[] {
       : []),
     ...moduleCommand("run", "team hire agents tasks workflows"),
     ...moduleCommand("design", "picture image board flow studio library brand"),
-    ...moduleCommand("spaces", "messages channels drive documents calendar"),
+    ...moduleCommand("spaces", "messages channels"),
+    ...(isModuleVisible("spaces") ? spacesCommands(frame) : []),
     ...moduleCommand("manage", "dashboards sales finance people projects data"),
     ...moduleCommand("varo", "assistant ask workspace"),
     {
@@ -233,6 +235,24 @@ function pageCommands(frame: Frame): PaletteCommand[] {
     },
   ];
 }
+
+const spacesCommands = (frame: Frame): PaletteCommand[] =>
+  (
+    [
+      ["drive", "Open Drive", "folder", "files documents upload"],
+      ["calendar", "Open Calendar", "calendar", "meetings events week"],
+    ] as const
+  ).map(([pane, title, icon, keywords]) => ({
+    id: `open-${pane}`,
+    title,
+    section: "Agent",
+    icon,
+    keywords,
+    run() {
+      spacesPanePlace.set(pane);
+      frame.openModule("spaces");
+    },
+  }));
 
 function modelCommands(frame: Frame): PaletteCommand[] {
   return visibleModelGroups().flatMap(({ models }) =>

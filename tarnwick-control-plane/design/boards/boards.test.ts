@@ -317,12 +317,12 @@ test("the brand kit mends exactly what its check lists, and texts stay legible",
   const { issues } = await check();
   expect(issues).toEqual([
     { name: "Background", problem: "color", field: "background", value: "#FF0000", suggest: "#F4B942" },
-    { name: "rect", problem: "color", field: "fill", value: "#F5C050", suggest: "#FBE7BD" },
-    { name: "Title", problem: "color", field: "fill", value: "#FFCC00", suggest: "#608177" },
+    { name: "rect", problem: "color", field: "fill", value: "#F5C050", suggest: "#FFFFFF" },
+    { name: "Title", problem: "color", field: "fill", value: "#FFCC00", suggest: "#0B3D2E" },
     { name: "plain", problem: "font", value: "", suggest: "Lora" },
   ]);
   const mended = await ada.json<Board>(`${PATH}/${board.id}/apply-kit`, { base_version: 2 });
-  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FBE7BD", "#608177", "#FFFFFF", undefined]);
+  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FFFFFF", "#0B3D2E", "#FFFFFF", undefined]);
   expect((await check()).issues).toEqual([]);
 });
 

@@ -70,12 +70,14 @@ export function checkBrand(
 function paletteOf(kit: BrandKit) {
   const colors = colorsOf(kit);
   const known = new Set(colors.map((color) => color.toUpperCase()));
+  // Templates mix others from the kit's colors. These may stay, but nobody wants to be given them.
+  const offered = colors.filter((color) => kit.colors.includes(color) || isNeutral(color));
   return {
     isForeign: (color: string) =>
       colors.length > 0 && isColor(color) && !isNeutral(color) && !known.has(color.toUpperCase()),
     /** The nearest that fulfils all wishes, else the first one; black and white only where no real color does. */
     choose(color: string, wishes: readonly ((next: string) => boolean)[]): string | undefined {
-      const choices = colors.toSorted(
+      const choices = offered.toSorted(
         (one, other) =>
           Number(isNeutral(one)) - Number(isNeutral(other)) ||
           colorDistance(one, color) - colorDistance(other, color),

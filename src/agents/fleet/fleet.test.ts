@@ -145,7 +145,7 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   // The thread goes on in a session of its own, which is told what it is about.
   await fleet.followUp(id, "again");
   await finished(id);
-  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("User: change a\\n\\nYou: Changed.");
 });
 
 test("a session that was given no level of approvals shows the one that it has", async () => {

@@ -215,7 +215,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     }
     if (!isVirtual(root)) await registerRoot(root);
     const extraRoots = await openAgain(session.extraRoots);
-    const goal = buildResumePrompt(session, text);
+    const events = (await sessions.open(session.id))?.events ?? [];
+    const goal = buildResumePrompt({ ...session, events }, text);
     const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));
     const spec = sessionSpec(goal, { root, extraRoots }, options, rules, { agents });
     return (await createSession({ ...spec, id: message })).session_id;

@@ -8,12 +8,15 @@ import type {
   SessionSpec,
   TurnOptions,
 } from "../../lib/orchestratorApi.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { fitTogether } from "../../lib/shorten.ts";
 import { findModel, modelRequestParams } from "../../services/models/index.ts";
 import { type AppSettings, loadSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { disabledGuidance } from "../customizations.ts";
 import type { CommandRules } from "../permissions/rules.ts";
-import type { SessionHead } from "../types.ts";
+import { promptsOf, promptTurnsOfSession } from "../session/turns.ts";
+import type { AgentSession, SessionHead } from "../types.ts";
 
 export const sessionRoot = (place: { worktree?: string; workspaceRoot?: string }): string =>
   place.worktree || place.workspaceRoot || getWorkspaceRoot();
@@ -110,16 +113,24 @@ export function sessionSpec(
   };
 }
 
-/** For a thread whose session the service no longer knows; `session` as it was before the new request. */
-export function buildResumePrompt(session: SessionHead, text: string): string {
-  const earlier = (session.followUps ?? []).filter((followUp) => followUp !== text);
+/** Of all that was said in a long thread, as much as a model can take beside its work. */
+const MAX_SAID = 60_000;
+
+const answerIn = (turn: readonly SessionEvent[]): string[] =>
+  turn.flatMap((event) =>
+    event.type === "agent_completed" && event.summary ? [`You: ${event.summary}`] : [],
+  );
+
+/** For a thread whose session the service no longer knows, such as one that rested for months; as it was before `text`. */
+export function buildResumePrompt(session: AgentSession, text: string): string {
+  const prompts = promptsOf(session);
+  const turns = promptTurnsOfSession(session);
+  const earlier = prompts.at(-1) === text ? prompts.slice(0, -1) : prompts;
+  const said = earlier.flatMap((prompt, index) => [`User: ${prompt}`, ...answerIn(turns[index] ?? [])]);
   return [
     "You are resuming an existing task in this same workspace. The prior work is already saved on disk — read the relevant files before changing them, and build on what is there rather than starting over.",
-    `Original task:\n${session.displayGoal || session.goal}`,
-    ...(earlier.length > 0
-      ? [
-          `Earlier follow-up requests already worked on in this thread:\n${earlier.map((e) => `- ${e}`).join("\n")}`,
-        ]
+    ...(said.length > 0
+      ? [`What was said in this thread so far:\n\n${fitTogether(said, MAX_SAID).join("\n\n")}`]
       : []),
     `New request to address now:\n${text}`,
   ].join("\n\n");

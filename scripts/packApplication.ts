@@ -12,6 +12,7 @@ const PROGRAMS: Record<string, string> = {
   desktop: "desktop/main.ts",
   "tarnwick-orchestrator": "tarnwick-orchestrator/main.ts",
   "tarnwick-control-plane": "tarnwick-control-plane/main.ts",
+  gitProcedure: "tarnwick-orchestrator/git/procedure.ts",
   // Threads of theirs.
   search: "tarnwick-control-plane/search/searchThread.ts",
   telemetry: "tarnwick-control-plane/manage/observability/telemetry/thread.ts",

@@ -28,6 +28,7 @@ const APART = [
   "tarnwick-orchestrator/codeIndex/indexProcess.ts",
   "tarnwick-orchestrator/web/webText.ts",
   "system/limitedWorkThread.ts",
+  "tarnwick-orchestrator/git/procedure.ts",
 ];
 
 const PIECE_BYTES = 8 * 1024 * 1024;

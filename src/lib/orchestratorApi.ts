@@ -1,4 +1,5 @@
 /** Bodies of the local service's HTTP interface, shared by the service and its client. */
+import type { GitOrder } from "./gitOrders.ts";
 import type { QuestionAnswer } from "./sessionEvents.ts";
 
 export const DEFAULT_ORCHESTRATOR_URL = "http://localhost:8088";
@@ -213,6 +214,8 @@ export interface ExecRequest {
   keepsFiles?: boolean;
   /** Names what goes on without its caller, until it is stopped by this name. */
   action?: string;
+  /** What an action starts by `"$@"`. */
+  program?: GitOrder;
 }
 /** Exit code of a command that was kept back for that. */
 export const NEEDS_TRUST = 126;

@@ -2,6 +2,8 @@ import { upgradeWebSocket } from "@hono/node-server";
 import { type Context, Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
 import { z } from "zod";
+import type { GitOrder } from "../../src/lib/gitOrders.ts";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import {
   type CommandResult,
@@ -90,6 +92,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   changesFiles: z.boolean().default(false),
   keepsFiles: z.boolean().default(false),
   action: z.string().default(""),
+  program: z.custom<GitOrder>(isRecord).optional(),
 });
 const stopBody = z.object({ action: z.string() });
 
@@ -281,7 +284,7 @@ export function workspaceRoutes(
 
   routes.post("/exec", async (context) => {
     const request = await readBody(context, execBody);
-    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action } = request;
+    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action, program } = request;
     const { untrusted, trustedAbove, runsHooks, hooksKnownIn } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
@@ -301,7 +304,7 @@ export function workspaceRoutes(
     const options = { cwd: folder, keepBackground: true, isUsers, env };
     const start = () =>
       action
-        ? actions.run(action, signal, (stopped) => runToEnd(cmd, options, stopped))
+        ? actions.run(action, signal, (stopped) => runToEnd(cmd, { ...options, program }, stopped))
         : execCommand(tty ? runInTerminal(cmd, folder) : runShell(cmd, options), signal);
     // Plain commands such as "mv" keep the rights of files themselves.
     const git = { keeps: keepsFiles === true, changes: changesFiles === true && action !== "" };

@@ -64,8 +64,8 @@ export function hasLeftBehind(group: number): boolean {
   return hasLeft;
 }
 
-/** Asks politely and insists after a second. */
-export function endGroup(group: number): void {
+/** Asks politely and insists after a while. */
+export function endGroup(group: number, patienceMs = 1000): void {
   const asked = groupsOfSession(group);
   for (const each of asked) signalGroup(each, "SIGTERM");
   if (asked.length === 0) {
@@ -75,7 +75,7 @@ export function endGroup(group: number): void {
   setTimeout(() => {
     for (const each of new Set([...asked, ...groupsOfSession(group)])) signalGroup(each, "SIGKILL");
     forget(group);
-  }, 1000).unref();
+  }, patienceMs).unref();
 }
 
 /** For the end of the service: there is no later. */

@@ -4,9 +4,15 @@ import { rmSync } from "node:fs";
 import { type FileHandle, mkdtemp, open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
+import type { GitOrder } from "../../src/lib/gitOrders.ts";
 import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
+import { PROCEDURE } from "../git/place.ts";
 import { endGroup } from "./processGroups.ts";
 import { exitCode, type ShellOptions, shellOf } from "./shell.ts";
+
+/** Until a program that was asked to end has put right what it had begun. */
+const PROGRAM_PATIENCE_MS = 10_000;
 
 /** Nobody reads more of what hooks have said. */
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024;
@@ -31,6 +37,11 @@ async function readAll(file: FileHandle): Promise<string> {
   return buffer.toString("utf8", 0, bytesRead);
 }
 
+interface EndOptions extends ShellOptions {
+  /** What the text starts by `"$@"`. */
+  program?: GitOrder | undefined;
+}
+
 /**
  * Runs POSIX shell text that changes a repository. It goes to its end also when this process dies meanwhile: it writes
  * into files, where a pipe without a reader would end it at its next word, and isn't among the process groups that are
@@ -38,7 +49,7 @@ async function readAll(file: FileHandle): Promise<string> {
  */
 export async function runToEnd(
   text: string,
-  options: ShellOptions,
+  { program, ...options }: EndOptions,
   stopped: AbortSignal,
 ): Promise<CommandResult> {
   const files: FileHandle[] = [];
@@ -48,13 +59,15 @@ export async function runToEnd(
     return file;
   };
   try {
-    const { program, args, env, piped } = shellOf(text, options);
+    const { shell, args, env, piped } = shellOf(text, options);
     const [stdout, stderr] = [await openOne(), await openOne()];
     const script = piped === undefined ? [] : [(await openOne(piped)).fd];
-    const stdio = ["ignore" as const, stdout.fd, stderr.fd, ...script];
-    const child = spawn(program, args, { cwd: options.cwd, env, stdio, detached: true });
+    const order = program ? (await openOne(JSON.stringify(program))).fd : ("ignore" as const);
+    const named = program ? [shell, process.execPath, fileURLToPath(PROCEDURE)] : [];
+    const stdio = [order, stdout.fd, stderr.fd, ...script];
+    const child = spawn(shell, [...args, ...named], { cwd: options.cwd, env, stdio, detached: true });
     const ended = once(child, "exit");
-    const stop = () => child.pid && endGroup(child.pid);
+    const stop = () => child.pid && endGroup(child.pid, program && PROGRAM_PATIENCE_MS);
     stopped.addEventListener("abort", stop, { once: true });
     if (stopped.aborted) stop();
     try {

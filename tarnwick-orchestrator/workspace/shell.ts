@@ -134,7 +134,7 @@ export interface ShellOptions {
 }
 
 interface ShellStart {
-  program: string;
+  shell: string;
   args: string[];
   env: NodeJS.ProcessEnv;
   /** What the shell reads from its fourth file. */
@@ -145,7 +145,7 @@ interface ShellStart {
 export function shellOf(text: string, options: ShellOptions): ShellStart {
   const isShort = text.length <= LONGEST_VARIABLE && !text.includes("\0");
   return {
-    program: options.isUsers ? usersShell() : "sh",
+    shell: options.isUsers ? usersShell() : "sh",
     args: ["-c", isShort ? RUN_VARIABLE : RUN_PIPE],
     env: {
       ...commandEnvironment(options),
@@ -161,8 +161,8 @@ export function shellOf(text: string, options: ShellOptions): ShellStart {
 
 /** Runs POSIX shell text with closed input, so that nothing can wait for an answer. */
 export function runShell(text: string, options: ShellOptions): ShellCommand {
-  const { program, args, env, piped } = shellOf(text, options);
-  const child = spawn(program, args, {
+  const { shell, args, env, piped } = shellOf(text, options);
+  const child = spawn(shell, args, {
     cwd: options.cwd,
     env,
     stdio: ["ignore", "pipe", "pipe", ...(piped === undefined ? [] : ["pipe" as const])],

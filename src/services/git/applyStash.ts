@@ -2,8 +2,10 @@
  * Brings a stash back. git itself leaves things half done: new files stay where it has refused the others, and from a
  * conflict no way leads back. So what was there before is noted, in the folder where git keeps its own state.
  */
+
+import { unquotePath } from "../../lib/gitNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { quotePath, unquotePath } from "./paths.ts";
+import { quotePath } from "./paths.ts";
 import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGitOnTopPaths, runQuery } from "./run.ts";
 import { SECTION } from "./statusScript.ts";
 

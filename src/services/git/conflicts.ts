@@ -1,4 +1,6 @@
 /** Merges, rebases and the like that stopped at a conflict. */
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { createCheckpoint } from "./checkpoints.ts";
 import { keepOwnChanges } from "./keepOwnChanges.ts";
 import { changedPath, quotePath } from "./paths.ts";
 import {
@@ -6,7 +8,6 @@ import {
   type GitActionResult,
   readGit,
   runAction,
-  runGit,
   runGitOnPaths,
   runGitOnTopPaths,
   runQuery,
@@ -210,8 +211,7 @@ steps=$(git rev-parse --git-path rebase-merge)
 if [ -e "$steps/message-squash" ] || grep -qs '^s' "$steps/git-rebase-todo"; then cleanup=strip; fi
 git() { command git -c commit.cleanup=$cleanup -c commit.status=false -c commit.verbose=false "$@"; }
 `;
-const continueWith = (script: string, root?: string) =>
-  runAction(`${KEEP_MESSAGES}${script}`, root, { commits: true });
+const COMMITS = { commits: true };
 
 /** Shell text: where the branch stands when the operation is over, or goes on. */
 const targetOf = (operation: GitOperation, way: "--abort" | "--skip"): string => {
@@ -254,9 +254,7 @@ else git rebase --skip 2>&1; fi`;
  * The commits made so far go. git can apply most of them anew; the others hold solutions, or what was staged beside these.
  * They are told as git tells of commits that a checkout leaves behind.
  */
-const abortWaiting = (operation: GitOperation, root?: string) =>
-  runAction(
-    `steps=$(git rev-parse --git-path rebase-merge)
+const abortWaiting = (operation: GitOperation) => `steps=$(git rev-parse --git-path rebase-merge)
 [ -d "$steps" ] || steps=$(git rev-parse --git-path rebase-apply)
 start=$(cat "$steps/onto" 2>/dev/null || echo ${targetOf(operation, "--abort")})
 from=$(cat "$steps/orig-head" 2>/dev/null || git rev-parse -q --verify CHERRY_PICK_HEAD || echo "$start")
@@ -266,9 +264,7 @@ made=$(git log --no-color --no-show-signature --format='  %h %s' --no-merges --c
 ${operation === "rebase" ? ABORT_REBASE : `${ENGLISH_GIT} ${operation} --abort 2>&1 || exit`}
 [ -z "$made" ] || git merge-base --is-ancestor "$last" HEAD ||
   printf 'Warning: you are leaving commits behind, not connected to\nany of your branches:\n\n%s\n\n' "$made"
-[ -z "$aside" ] || ${ENGLISH_GIT} stash pop -q 2>&1`,
-    root,
-  );
+[ -z "$aside" ] || ${ENGLISH_GIT} stash pop -q 2>&1`;
 
 /**
  * git resets what is staged, whoever it is by, and stumbles over what isn't. So exactly what the operation has written
@@ -282,8 +278,11 @@ async function leave(
   // A terminal may have ended it: what is staged now is for another commit.
   if ((await getWaitingOperation(root)) !== operation)
     return { ok: false, output: `No ${operation} is in progress any more.` };
+  // For whoever misses something afterwards. Without it the user still has to get out of here.
+  const title = `Before “${way === "--abort" ? "Abort" : "Skip"}” in a ${operation}`;
+  await createCheckpoint(`before-restore-${Date.now()}`, root || getWorkspaceRoot(), title).catch(() => null);
   if (operation === "rebase" && (await appliesPatches(root)))
-    return keepOwnChanges(await listUnstaged(root), operation, root, () => runGit(`am ${way}`, root));
+    return keepOwnChanges(await listUnstaged(root), operation, root, `${ENGLISH_GIT} am ${way} 2>&1`);
   const { foreign, spared, joined, resolved, merged } = await sortWaitingFiles(operation, root);
   const isJoined = (name: string) => joined.has(name);
   const isResolved = (name: string) => resolved.has(name);
@@ -310,21 +309,19 @@ async function leave(
   const needsAll = way === "--skip" && (operation === "rebase" || (await hasMorePicks(root)));
   const written = needsAll ? own : await listStagedAgainst(targetOf(operation, way), root);
   const inTheWay = own.filter((name) => written.includes(name));
-  return keepOwnChanges(inTheWay, operation, root, () => {
-    if (way === "--abort") return abortWaiting(operation, root);
-    return operation === "rebase" ? runAction(SKIP_REBASED, root) : runGit(`${operation} --skip`, root);
-  });
+  const skip = operation === "rebase" ? SKIP_REBASED : `${ENGLISH_GIT} ${operation} --skip 2>&1`;
+  return keepOwnChanges(inTheWay, operation, root, way === "--abort" ? abortWaiting(operation) : skip);
 }
 
 export const abortMerge = (root?: string): Promise<GitActionResult> => leave("merge", "--abort", root);
 export const continueMerge = (root?: string): Promise<GitActionResult> =>
-  continueWith("git commit 2>&1", root);
+  runAction(`${KEEP_MESSAGES}git commit 2>&1`, root, COMMITS);
 export const abortRebase = (root?: string): Promise<GitActionResult> => leave("rebase", "--abort", root);
 export async function continueRebase(root?: string): Promise<GitActionResult> {
-  if (await appliesPatches(root)) return continueWith("git am --continue 2>&1", root);
+  if (await appliesPatches(root)) return runAction(`${KEEP_MESSAGES}git am --continue 2>&1`, root, COMMITS);
   // git takes every change that isn't staged for a conflict that isn't resolved.
-  const act = () => continueWith(CONTINUE_REBASE, root);
-  return keepOwnChanges(await listUnstaged(root), "rebase", root, act);
+  const own = await listUnstaged(root);
+  return keepOwnChanges(own, "rebase", root, KEEP_MESSAGES + CONTINUE_REBASE, COMMITS);
 }
 
 export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
@@ -334,12 +331,9 @@ export const skipOperation = (operation: PickOperation | "rebase", root?: string
   leave(operation, "--skip", root);
 /** Commits first: `--continue` cleans the message in its own way. It then goes on with further commits, if any. */
 export async function continueOperation(operation: PickOperation, root?: string): Promise<GitActionResult> {
-  const act = () =>
-    continueWith(
-      `if git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; then git commit 2>&1 || exit 1; fi
+  const act = `${KEEP_MESSAGES}if git rev-parse -q --verify ${PICK_HEAD[operation]} >/dev/null; then git commit 2>&1 || exit 1; fi
 ${KEEP_REFUSED}
-[ ! -e "$steps/todo" ] || git ${operation} --continue 2>&1`,
-      root,
-    );
-  return keepOwnChanges((await hasMorePicks(root)) ? await listUnstaged(root) : [], operation, root, act);
+[ ! -e "$steps/todo" ] || git ${operation} --continue 2>&1`;
+  const own = (await hasMorePicks(root)) ? await listUnstaged(root) : [];
+  return keepOwnChanges(own, operation, root, act, COMMITS);
 }

@@ -1,5 +1,6 @@
 /** Shell lines in a repository, and those of them that only look. */
 import { projectOf } from "../../lib/agentWorktrees.ts";
+import type { GitOrder } from "../../lib/gitOrders.ts";
 import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
 import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
@@ -21,6 +22,8 @@ interface ScriptOptions {
   isAction?: boolean;
   /** False for an action at which git runs only hooks that count at a mere look as well. */
   runsHooks?: boolean;
+  /** What the line starts by `"$@"`. */
+  program?: GitOrder | undefined;
   signal?: AbortSignal | undefined;
 }
 
@@ -56,6 +59,7 @@ async function runLine(
     keepsFiles = false,
     isAction = false,
     runsHooks = isAction,
+    program,
     signal,
   }: ScriptOptions = {},
 ): Promise<CommandResult> {
@@ -72,6 +76,7 @@ async function runLine(
       changesFiles,
       keepsFiles,
       isAction,
+      program,
       signal,
     });
     if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(placeToTrust(at)))) {

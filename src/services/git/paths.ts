@@ -5,51 +5,17 @@
  * "old -> new". A change keeps that form as its display text only where the plain name would be ambiguous.
  */
 
+import { oddBytes, unquotePath } from "../../lib/gitNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-
-const ESCAPES: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
-
-/** `"\303\251.md"` → é.md; a name without quotes stays as it is, and one that isn't UTF-8 keeps them. */
-export function unquotePath(text: string): string {
-  const bytes = quotedBytes(text);
-  try {
-    return bytes ? new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes) : text;
-  } catch {
-    return text;
-  }
-}
 
 /** Shell text for a file's name as `changedPath` gives it. */
 export function quotePath(name: string): string {
-  if (unquotePath(name) !== name) return quoteShellArg(name);
-  const octal = Array.from(quotedBytes(name) ?? [], (byte) => `\\${byte.toString(8).padStart(3, "0")}`);
+  const octal = Array.from(oddBytes(name) ?? [], (byte) => `\\${byte.toString(8).padStart(3, "0")}`);
   return octal.length > 0 ? `"$(printf '${octal.join("")}')"` : quoteShellArg(name);
 }
 
 /** Shell text for exactly the file that has this name from the repository's top, wherever git runs in it. */
 export const topPath = (name: string, magic = ""): string => `':(top,literal${magic})'${quotePath(name)}`;
-
-function quotedBytes(text: string): Uint8Array<ArrayBuffer> | null {
-  if (!/^".*"$/s.test(text)) return null;
-  const inner = new TextEncoder().encode(text.slice(1, -1));
-  const bytes: number[] = [];
-  for (let at = 0; at < inner.length; at++) {
-    const byte = inner[at] as number;
-    if (byte !== 0x5c) {
-      bytes.push(byte);
-      continue;
-    }
-    const octal = /^[0-7]{3}/.exec(String.fromCharCode(...inner.subarray(at + 1, at + 4)))?.[0];
-    if (octal) {
-      bytes.push(Number.parseInt(octal, 8));
-      at += 3;
-    } else {
-      at++;
-      bytes.push(ESCAPES[String.fromCharCode(inner[at] as number)] ?? (inner[at] as number));
-    }
-  }
-  return Uint8Array.from(bytes);
-}
 
 /** [name], or [old name, new name]. Unquoted names never hold " -> ". */
 function splitRename(text: string): [string, string?] {

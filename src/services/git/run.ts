@@ -1,3 +1,4 @@
+import type { GitOrder } from "../../lib/gitOrders.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
@@ -49,6 +50,8 @@ export interface ActionOptions {
   commits?: boolean;
   /** False where git runs no hooks, so that nobody is asked about them. */
   runsHooks?: boolean;
+  /** What the script starts by `"$@"`. */
+  program?: GitOrder;
 }
 
 /** What may keep a command waiting for ever, and can be stopped without harm. */
@@ -71,14 +74,14 @@ export async function runStoppable(
   wait: GitWait,
   script: ScriptLine,
   root: string | undefined,
-  changesFiles = false,
+  options?: Pick<ActionOptions, "changesFiles" | "keepsFiles" | "program">,
 ): Promise<CommandResult> {
   const stopper = new AbortController();
   const at = root || getWorkspaceRoot();
   const running = waitsOf(at).set(stopper, wait);
   waits.set(at, running);
   try {
-    return await runScript(script, root, { changesFiles, isAction: true, signal: stopper.signal });
+    return await runScript(script, root, { ...options, isAction: true, signal: stopper.signal });
   } catch (error) {
     if (!stopper.signal.aborted) throw error;
     return { code: 1, stdout: STOPPED[wait], stderr: "" };
@@ -96,6 +99,7 @@ export async function runAction(
     reachesRemotes = false,
     commits = false,
     runsHooks = true,
+    program,
   }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
@@ -105,10 +109,11 @@ export async function runAction(
       return access ? `${access}(\n${script}\n)` : script;
     };
     const wait = reachesRemotes ? "remote" : commits ? "commit" : null;
+    const options = { changesFiles, keepsFiles, program };
     const result = toActionResult(
       wait
-        ? await runStoppable(wait, line, root, changesFiles)
-        : await runScript(line, root, { changesFiles, keepsFiles, isAction: true, runsHooks }),
+        ? await runStoppable(wait, line, root, options)
+        : await runScript(line, root, { ...options, isAction: true, runsHooks }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     if (!needsTrust) return result;

@@ -1,5 +1,5 @@
 /** Diffs of several files as git and GitHub print them, ready to be shown with line numbers. */
-import { unquotePath } from "./paths.ts";
+import { unquotePath } from "../../lib/gitNames.ts";
 
 export interface DiffLine {
   type: "hunk" | "add" | "del" | "context";

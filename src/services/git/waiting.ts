@@ -1,6 +1,7 @@
 /** A merge, rebase or the like that waits for the user. Many of git's commands would forget it without a word. */
+
+import { unquotePath } from "../../lib/gitNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { unquotePath } from "./paths.ts";
 import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
 import { type GitOperation, parseOperation } from "./statusParser.ts";
 import { OPERATION_SCRIPT } from "./statusScript.ts";

@@ -1,5 +1,6 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import type { ForeignCommits } from "../../lib/foreignCommits.ts";
+import type { GitOrder } from "../../lib/gitOrders.ts";
 import {
   type CommandResult,
   type ExecRequest,
@@ -188,6 +189,8 @@ export interface ExecOptions {
   keepsFiles?: boolean;
   /** It is done to its end, also when this window is loaded anew meanwhile. */
   isAction?: boolean;
+  /** What the action starts by `"$@"`. */
+  program?: GitOrder | undefined;
   /** Ends the command. */
   signal?: AbortSignal;
   /** Hears what the command writes as it comes. */
@@ -202,7 +205,7 @@ export async function exec(
   options: ExecOptions = {},
 ): Promise<CommandResult> {
   const { tty = false, isUsers, untrusted, runsHooks, isAction, signal, onOutput } = options;
-  const { changesFiles, keepsFiles } = options;
+  const { changesFiles, keepsFiles, program } = options;
   const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
     cmd,
@@ -218,6 +221,7 @@ export async function exec(
     ...(changesFiles && { changesFiles }),
     ...(keepsFiles && { keepsFiles }),
     ...(action && { action }),
+    ...(program && { program }),
     ...(onOutput && { stream: true }),
   };
   await foldersKnown();

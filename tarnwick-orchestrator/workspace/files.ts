@@ -16,12 +16,17 @@ function errorCode(error: unknown): string {
   return (error as NodeJS.ErrnoException).code ?? "";
 }
 
+/** Of a drive that was taken out, or a computer whose files can't be reached. */
+const GONE = ["EIO", "ENODEV", "ENXIO", "ESTALE", "ENOTCONN", "EHOSTDOWN", "ETIMEDOUT"];
+
 /** Turns a file-system error into an answer. Only a missing file may say 404: callers then write a new one. */
 function fileError(error: unknown, shown: string): Error {
   if (error instanceof RequestError) return error;
   const code = errorCode(error);
   if (code === "ENOENT") return new RequestError(404, `There is no ${shown}.`);
-  if (["EACCES", "EPERM", "EROFS"].includes(code))
+  if (code === "EROFS") return new RequestError(403, `${shown} lies on a disk that can only be read.`);
+  if (GONE.includes(code)) return new RequestError(503, `The disk with ${shown} doesn't answer.`);
+  if (["EACCES", "EPERM"].includes(code))
     return new RequestError(403, `The system refuses access to ${shown}.`);
   if (code === "EISDIR") return new RequestError(400, `${shown} is a folder.`);
   if (code === "ENOTDIR") return new RequestError(400, `${shown} isn't inside a folder.`);

@@ -170,7 +170,12 @@ export class WorkspaceRoots {
     if (!path.isAbsolute(expanded))
       throw new RequestError(400, `A folder must be given with its full path: ${root}`);
     const folder = path.resolve(expanded);
-    if (!isFolder(folder)) throw new RequestError(400, `This folder doesn't exist: ${root}`);
-    return folder;
+    if (isFolder(folder)) return folder;
+    throw new RequestError(
+      400,
+      this.holds(folder)
+        ? `${root} isn't there any more. If it lies on a drive or another computer, connect that again.`
+        : `This folder doesn't exist: ${root}`,
+    );
   }
 }

@@ -106,6 +106,25 @@ it("belongs to the folder that is open by now, with the text as it was left", as
   expect(read("part/lamp.py")).toBe("# Coast\nlit = True\n");
 });
 
+it("says when a drive is gone, and saves by itself once it is back", async () => {
+  mkdirSync(at("drive"));
+  writeFileSync(at("drive/notes.txt"), "start\n");
+  const document = await documents.openDocument({ root: at("drive"), path: "notes.txt" });
+  type(document, "X");
+  renameSync(at("drive"), at("away"));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    await document.save();
+    expect(document.state.error).toContain("If it lies on a drive or another computer, connect that again.");
+    renameSync(at("away"), at("drive"));
+    vi.advanceTimersByTime(10_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  await vi.waitFor(() => expect(document.state).toMatchObject({ dirty: false, error: null }));
+  expect(read("drive/notes.txt")).toBe("Xstart\n");
+});
+
 it("shows a file that was deleted and came back as it is on disk", async () => {
   writeFileSync(at("gone.txt"), "start\n");
   type(await open("gone.txt"), "X");

@@ -55,8 +55,9 @@ export const AS_SAVED: DocumentState = {
   isTooLarge: false,
 };
 
-/** How long after a failed try the service is asked again. */
+/** How long after a failed try the service is asked again, and how long where it has refused: the disk may be full or gone. */
 const RETRY_MS = 3000;
+const REFUSED_MS = 10_000;
 /** A file that is empty, or lacks its end, for longer is meant to. */
 const EMPTY_MS = 3000;
 const HALF_MS = 1000;
@@ -609,10 +610,9 @@ export class TextDocument {
       notifyFileSaved(this.place);
     } catch (error) {
       this.#update({ error: plainFailure(error) });
-      if (error instanceof UnreachableError) {
-        clearTimeout(this.#saveTimer);
-        this.#saveTimer = setTimeout(() => void this.save({ overwrite }), RETRY_MS);
-      }
+      clearTimeout(this.#saveTimer);
+      const pause = error instanceof UnreachableError ? RETRY_MS : REFUSED_MS;
+      this.#saveTimer = setTimeout(() => void this.save({ overwrite }), pause);
     } finally {
       this.#update({ saving: false });
     }

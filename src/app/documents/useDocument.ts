@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { createLooks } from "../../services/looks.ts";
-import { UnreachableError } from "../../services/orchestrator/index.ts";
+import { isNoText } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot, VIRTUAL_RETRY_MS } from "../../services/orchestrator/virtualFiles.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { followIndentation } from "../codeEditor/indentation.ts";
@@ -35,8 +35,9 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
       } catch (error) {
         if (left) return;
         setLoad({ key, error: messageOf(error) });
-        if (isVirtualRoot(root)) timer = setTimeout(open, VIRTUAL_RETRY_MS);
-        else if (error instanceof UnreachableError) timer = setTimeout(open, RETRY_MS);
+        // Its drive may come back.
+        if (!isNoText(messageOf(error)))
+          timer = setTimeout(open, isVirtualRoot(root) ? VIRTUAL_RETRY_MS : RETRY_MS);
       }
     };
     void open();

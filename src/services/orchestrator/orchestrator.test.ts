@@ -91,7 +91,7 @@ describe("workspace calls", () => {
         : sendJson(response, 500, "broken");
     expect((await exec("false")).code).toBe(1);
     await expect(exec("x")).rejects.toThrow('exec failed: 500 "broken"');
-    await expect(readFile("x")).rejects.toThrow(/^readFile failed: 500$/);
+    await expect(readFile("x")).rejects.toThrow('readFile failed: 500 "broken"');
     await expect(resolveCard("s", "c", { kind: "confirm", choice: "once" })).rejects.toThrow(
       'resolveCard failed: 500 "broken"',
     );

@@ -70,7 +70,7 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   if (isVirtualRoot(at)) return (await virtualFiles()).readFile(at, path);
   await foldersKnown();
   const reply = await getFromFolder("file", path, at);
-  expectOk("readFile", reply);
+  await expectOkWithBody("readFile", reply);
   return (await reply.json()) as FileContent;
 }
 
@@ -111,7 +111,7 @@ export const isNotFound = (error: unknown): boolean =>
 
 /** Whether a file or folder wasn't read because it lies outside the open folders, as where a link leads. */
 export const isRefused = (error: unknown): boolean =>
-  error instanceof Error && /^(?:readFile|listTree) failed: 403$/.test(error.message);
+  error instanceof Error && /^(?:readFile|listTree) failed: 403\b/.test(error.message);
 
 /** The file is there, and no text. */
 export const isNoText = (message: string): boolean => /^readFile failed: 415\b/.test(message);

@@ -10,6 +10,7 @@ import { useDiskChecks, useDocument, useDocumentState } from "../../app/document
 import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { fileKind } from "../../lib/fileKind.ts";
 import { baseName } from "../../lib/paths.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { isNoText } from "../../services/orchestrator/workspace.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
@@ -138,7 +139,10 @@ function TextView(props: FileViewProps) {
           <MediaPreview path={file.path} root={file.root} kind="binary" />
         ) : (
           <EmptyState icon="circle-alert" title={baseName(file.path)}>
-            <LinkedText text={FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? error} own />
+            <LinkedText
+              text={FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? plainFailure(error)}
+              own
+            />
           </EmptyState>
         )}
       </>

@@ -8,6 +8,7 @@ import "@xterm/xterm/css/xterm.css";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { decodeBase64 } from "../../lib/base64.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { wait } from "../../lib/wait.ts";
 import { WEB_ADDRESS } from "../../lib/webAddress.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { moduleForShortcut } from "../../services/modules/index.ts";
@@ -36,6 +37,7 @@ export interface RunningTerminal {
 }
 
 const SCROLLBACK_LINES = 10_000;
+const RETRY_MS = 3000;
 /** Programs pair colours that fit in one theme only, such as black on yellow. */
 const LEAST_CONTRAST = 4.5;
 
@@ -126,9 +128,18 @@ export function startTerminal(
     if (typedAhead) started.write(typedAhead);
     resizing.observe(container);
   };
-  start().catch((error: unknown) => {
-    if (!disposed) terminal.write(`\r\n\x1b[31mFailed to start session: ${messageOf(error)}\x1b[0m\r\n`);
-  });
+  /** Its folder may lie on a drive that comes back. */
+  const startOncePossible = async () => {
+    for (let isTold = false; !disposed; await wait(RETRY_MS))
+      try {
+        return await start();
+      } catch (error) {
+        if (!isTold && !disposed)
+          terminal.write(`\r\n\x1b[31mFailed to start session: ${messageOf(error)}\x1b[0m\r\n`);
+        isTold = true;
+      }
+  };
+  void startOncePossible();
 
   return {
     focus: () => terminal.focus(),

@@ -1,5 +1,5 @@
 /** The application as the system sees it: name, folders, one instance, beginning and end. */
-import { existsSync } from "node:fs";
+import { accessSync, constants, existsSync, readdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -49,6 +49,21 @@ function launchArguments(): string[] {
       return arg;
     }
   });
+}
+
+/** Of the folder and what lies directly in it, the first that this user may not change. */
+function closedFileIn(folder: string): string | undefined {
+  const isClosed = (file: string) => {
+    try {
+      accessSync(file, constants.W_OK);
+      return false;
+    } catch (error) {
+      return (error as NodeJS.ErrnoException).code === "EACCES";
+    }
+  };
+  if (isClosed(folder)) return folder;
+  const names = existsSync(folder) ? readdirSync(folder) : [];
+  return names.map((name) => path.join(folder, name)).find(isClosed);
 }
 
 export function createHostApp(options: HostAppOptions): HostAppControl {
@@ -101,6 +116,13 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     folder,
     async requestSingleInstance(onSecondInstance) {
       const data = folder("userData");
+      const closed = closedFileIn(data);
+      if (closed) {
+        sayFatal(
+          `Tarnwick can't keep its data: ${closed} belongs to another user, as after a start with sudo. Make all of it yours again:\n  sudo chown -R ${process.getuid?.()} "${data}"`,
+        );
+        process.exit(1);
+      }
       try {
         lock = await acquireInstance(data, args, (later) => {
           onSecondInstance(later);

@@ -2,8 +2,10 @@
  * Sessions outlive the window: one file each through the shell. At the start only those at work are read, and of the
  * others a head; their events come when they are opened.
  */
+import { showToast } from "../../app/notices/notices.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { shortList } from "../../lib/shortList.ts";
 import { type FoundWords, LOG_MARK, type StoredText } from "../../lib/storedSessions.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { isBusy } from "../session/record.ts";
@@ -46,6 +48,7 @@ export async function loadSessionsFromBridge(tell?: (done: number, total: number
       }
     };
     await Promise.all(Array.from({ length: READ_AT_ONCE }, readNext));
+    tellDamaged(listed.flatMap(({ name, session }) => (session ? [] : [`sessions/${name}.json`])));
     for (const { name, session } of listed) {
       // Of copies that somebody else has made beside it, the file under its own name counts.
       if (!session || (fromFiles.has(session.id) && session.id !== name)) continue;
@@ -64,6 +67,19 @@ export async function loadSessionsFromBridge(tell?: (done: number, total: number
   } catch (error) {
     console.warn("The stored sessions could not be read.", error);
   }
+}
+
+function tellDamaged(files: readonly string[]): void {
+  if (files.length === 0) return;
+  const [what, where] =
+    files.length === 1
+      ? ["A conversation is", "Its file is"]
+      : [`${files.length} conversations are`, "Their files are"];
+  showToast({
+    kind: "error",
+    text: `${what} damaged and can't be shown. ${where} still in Tarnwick's data folder: ${shortList(files)}.`,
+    duration: 0,
+  });
 }
 
 /** While the page works on one text, the shell fetches the next. */

@@ -73,6 +73,10 @@ test("sessions kept in the browser move into files, and stay away once deleted",
   });
   const storage = await start();
   expect(ids(storage.listSessions())).toEqual(["new", "old", "odd"]);
+  const { toasts } = await import("../../app/notices/notices.ts");
+  expect(toasts.get()).toMatchObject([
+    { text: expect.stringMatching(/^A conversation is damaged.*torn\.json/) },
+  ]);
   await storage.deleteSessionFile("old");
 
   vi.resetModules();

@@ -173,8 +173,10 @@ test("a second one on the same data doesn't start, nor does one whose data are d
   expect(second.output()).toContain(`already runs with this data (process ${first.child.pid})`);
   first.child.kill("SIGTERM");
   await first.ended;
-  writeFileSync(path.join(data, "control-plane.sqlite"), "no database".repeat(1000));
-  const damaged = await start();
-  expect(await damaged.ended).toBe(HOPELESS_EXIT);
-  expect(damaged.output()).toContain("control-plane.sqlite is damaged. Put a copy in its place.");
+  for (const content of ["no database".repeat(1000), ""]) {
+    writeFileSync(path.join(data, "control-plane.sqlite"), content);
+    const damaged = await start();
+    expect(await damaged.ended).toBe(HOPELESS_EXIT);
+    expect(damaged.output()).toContain("control-plane.sqlite is damaged. Put a copy in its place.");
+  }
 });

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -59,6 +59,7 @@ export function openDatabase(
   options: OpenOptions = {},
 ): Database {
   if (file) mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  if (file && isEmptied(file)) throw damaged(file);
   try {
     return open(file, migrations, options);
   } catch (error) {
@@ -72,10 +73,18 @@ export function openDatabase(
         cause: error,
       });
     if (!file || !DAMAGES.includes(code)) throw error;
-    const copy = copyOf(file);
-    const way = existsSync(copy) ? `, for instance ${copy} from before the last update` : "";
-    throw new HopelessError(`${file} is damaged. Put a copy in its place${way}.`, { cause: error });
+    throw damaged(file, error);
   }
+}
+
+/** SQLite would begin anew, as if nobody had ever had an account. What lies beside it was made after the first tables. */
+const isEmptied = (file: string): boolean =>
+  statSync(file, { throwIfNoEntry: false })?.size === 0 && existsSync(path.join(path.dirname(file), "files"));
+
+function damaged(file: string, cause?: unknown): HopelessError {
+  const copy = copyOf(file);
+  const way = existsSync(copy) ? `, for instance ${copy} from before the last update` : "";
+  return new HopelessError(`${file} is damaged. Put a copy in its place${way}.`, { cause });
 }
 
 // SQLite's own lower() and NOCASE know A to Z only.

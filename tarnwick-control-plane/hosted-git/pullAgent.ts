@@ -75,16 +75,20 @@ export async function assignPullAgent(
     `Work on pull request #${number}, which proposes “${source_branch}” for “${target_branch}”. Make the changes that its reviewers ask for. They read your last message.`,
     wish.instruction,
   ];
-  const comments = listPullComments(db, pull).map(
+  const comments = listPullComments(db, pull);
+  const quoted = comments.map(
     ({ body, path, line, author_kind }): QuotedText => ({
       title: `${author_kind === "agent" ? "An agent" : "A reviewer"} on ${path ? `${path}:${line ?? ""}` : "the whole"}`,
       text: body,
     }),
   );
+  // Commits and the list of runs carry it: one pull request may have several.
+  const asked = comments.findLast(({ author_kind }) => author_kind === "person")?.body;
+  const [subject] = (wish.instruction?.trim() || asked?.trim() || `Changes to “${title}”`).split("\n");
   changeWhole(db, () => {
     const runId = runs.launch(account, {
-      title: wish.instruction?.trim().split("\n")[0] || `Changes to “${title}”`,
-      prompt: withQuotedData(task.filter(Boolean).join("\n\n"), [{ title, text: body }, ...comments]),
+      title: subject ?? title,
+      prompt: withQuotedData(task.filter(Boolean).join("\n\n"), [{ title, text: body }, ...quoted]),
       repoUrl: `${services.address()}/v1/core/git/${account.tenantId}/${repository.slug}.git`,
       branch: source_branch,
       ownBranch: false,

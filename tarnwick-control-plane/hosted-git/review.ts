@@ -129,7 +129,7 @@ export async function mergePull(
   }
   const tree = pull.mergeable && source && target && (await mergedTree(folder, target, source));
   if (!tree) throw failure(409, `These branches can't be merged: they conflict, or one of them is gone.`);
-  const text = message ?? `Merge pull request #${number} from ${source_branch}\n\n${pull.title}`;
+  const text = message ?? `Merge #${number}: ${pull.title}\n\nFrom the branch ${source_branch}.`;
   const commit = await gitLine(folder, ["commit-tree", tree, "-p", target, "-p", source], {
     input: text,
     environment: identityOf(account),

@@ -83,7 +83,7 @@ export const GIT_BADGE_ICONS: Record<GitBadge, IconName> = {
 };
 
 export const hasUpstream = (status: RepoStatus | undefined): boolean =>
-  Boolean(status?.isRepo && status.remoteUrl && status.upstream);
+  Boolean(status?.isRepo && status.remoteUrl && (status.upstream || status.isGone));
 
 export function gitBadgeFor(
   status: RepoStatus | undefined,
@@ -92,9 +92,11 @@ export function gitBadgeFor(
   if (!status?.isRepo) return undefined;
   if (status.dirty) return "uncommitted";
   if (!status.remoteUrl) return undefined;
-  if (!status.upstream || status.ahead > 0) return "unpushed";
+  const state = pullRequest?.exists ? pullRequest.state?.toUpperCase() : undefined;
+  // The branch of a merged pull request is often deleted on the server.
+  const isThere = status.upstream || (status.isGone && state === "MERGED");
+  if (!isThere || status.ahead > 0) return "unpushed";
   if (!pullRequest?.exists) return "pushed";
-  const state = pullRequest.state?.toUpperCase();
   if (state === "MERGED") return "pr-merged";
   if (state === "CLOSED") return "pr-closed";
   return pullRequest.isDraft ? "pr-draft" : "pr-open";
@@ -116,7 +118,7 @@ export const prStateFilterValue = (badge: GitBadge | undefined): string =>
 
 export function gitBadgeTooltip(
   badge: GitBadge,
-  { branch, upstream, ahead }: RepoStatus,
+  { branch, upstream, isGone, ahead }: RepoStatus,
   pullRequest: PullRequestStatus | undefined,
 ): string {
   const number = pullRequest?.exists && pullRequest.number ? ` — PR #${pullRequest.number}` : "";
@@ -124,6 +126,7 @@ export function gitBadgeTooltip(
     case "uncommitted":
       return `Uncommitted changes in this checkout${number}`;
     case "unpushed":
+      if (isGone) return `Branch ${branch} was deleted on the remote`;
       if (!upstream) return `Branch ${branch ? `${branch} ` : ""}has never been pushed`;
       return `${ahead} commit${ahead === 1 ? "" : "s"} not pushed to ${upstream}${number}`;
     case "pushed":

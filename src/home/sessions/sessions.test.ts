@@ -140,6 +140,8 @@ const pullRequest: PullRequestStatus = { exists: true, number: 7, state: "OPEN",
 test.each<[string, Partial<RepoStatus>, PullRequestStatus?]>([
   ["Uncommitted changes in this checkout — PR #7", { dirty: true }, pullRequest],
   ["Branch main has never been pushed", { upstream: "" }],
+  ["Branch main was deleted on the remote", { upstream: "", isGone: true }],
+  ["Pull request — PR #7 merged", { upstream: "", isGone: true }, { ...pullRequest, state: "MERGED" }],
   ["2 commits not pushed to origin/main", { ahead: 2 }],
   ["1 commit not pushed to origin/main", { ahead: 1 }],
   ["Pushed to origin/main — no pull request", {}],

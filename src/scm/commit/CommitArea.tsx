@@ -67,11 +67,16 @@ function CommitButtons({ repository }: RepositoryProps) {
   const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
   const hasMessage = Boolean(draft.message.trim());
   const hasChanges = Boolean(status?.changes.length);
+  const commitAndPush = () => commitHere(repository, true);
+  // There is nothing yet that a branch or a pull request could begin at.
+  const isFirst = status?.isUnborn;
   const flows: Record<CommitAction, () => unknown> = {
-    "branch-commit-push": () => commitOnNewBranch(repository),
-    "commit-push": () => commitHere(repository, true),
+    "branch-commit-push": isFirst ? commitAndPush : () => commitOnNewBranch(repository),
+    "commit-push": commitAndPush,
     commit: () => commitHere(repository),
-    "commit-push-pr": async () => setPullRequestMessage(await commitBeforePullRequest(repository)),
+    "commit-push-pr": isFirst
+      ? commitAndPush
+      : async () => setPullRequestMessage(await commitBeforePullRequest(repository)),
   };
   const hints: Partial<Record<CommitAction, string>> = {
     "commit-push": `Commit on ${status?.branch || "current branch"} · push`,
@@ -83,7 +88,7 @@ function CommitButtons({ repository }: RepositoryProps) {
         disabled={busy || !hasMessage || !hasChanges}
         onClick={flows["branch-commit-push"]}
       >
-        Create Branch & Commit
+        {isFirst ? "Commit & Push" : "Create Branch & Commit"}
       </Button>
       <MenuButton
         label="Commit actions"

@@ -90,8 +90,18 @@ export const renameBranch = (newName: string, oldName = "", root?: string): Prom
     : runGitOnRef("branch -m", newName, root);
 export const deleteBranch = (name: string, force = false, root?: string): Promise<GitActionResult> =>
   runGitOnRef(`branch ${force ? "-D" : "-d"}`, name, root);
-export const mergeBranch = (branch: string, root?: string): Promise<GitActionResult> =>
-  unlessWaiting(root, () => runGit(`merge -- ${shortRef(branch)}`, root));
+/** A merge that brings nothing tells why, as where the branch itself lags behind the remote's. */
+export async function mergeBranch(branch: string, root?: string): Promise<GitActionResult> {
+  const merged = await unlessWaiting(root, () => runGit(`merge -- ${shortRef(branch)}`, root));
+  if (!merged.ok || !/^Already up[- ]to[- ]date/m.test(merged.output)) return merged;
+  const followed = await readGit(
+    `for-each-ref --format='%(upstream:short) %(upstream:track,nobracket)' ${quoteShellArg(branchRef(branch))}`,
+    root,
+  );
+  const [, upstream, behind] = /^(\S+) .*behind (\d+)/.exec(followed ?? "") ?? [];
+  const lag = behind ? ` But ${branch} is ${behind} behind ${upstream}: pull there first.` : "";
+  return { ...merged, remark: `Everything of ${branch} is in this branch already.${lag}` };
+}
 /** What would be lost by that: files as somebody has made them in a merge. */
 export const listLostByRebase = (branch: string, root?: string): Promise<string[]> =>
   listWrittenInMerges(quoteShellArg(branchRef(branch)), root);

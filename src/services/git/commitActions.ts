@@ -132,6 +132,15 @@ export async function commitAndPush(
   return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
 }
 
+/** Other branches, and pull requests, can only begin where there is a commit. */
+async function commitFirst(...commit: Parameters<typeof commitAndPush>): Promise<CommitActionResult> {
+  const committed = await commitAndPush(...commit);
+  const branch = commit[1]?.branch;
+  return committed.ok
+    ? { ...committed, note: `${committed.note} It is the first commit, so it went to ${branch}.` }
+    : committed;
+}
+
 const branchOfRemote = (name: string) => name.slice(name.indexOf("/") + 1);
 
 /** `wanted`, or the first of "wanted-2", "wanted-3" and so on that no branch has. */
@@ -167,6 +176,7 @@ export async function branchCommitPush(
   files?: readonly FileToCommit[],
   thread?: string,
 ): Promise<CommitActionResult> {
+  if (status?.isUnborn) return commitFirst(message, status, root, files);
   const current = status?.branch ?? "";
   const isOwn = thread !== undefined && (await threadOfBranch(current, root)) === thread;
   const branch = isOwn ? current : await freeBranchName(wanted, root);
@@ -243,7 +253,9 @@ export const commitForPullRequest = (
   root?: string,
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> =>
-  onBranchToPropose(wanted, root, () => commitChanges(message, status, root, files));
+  status?.isUnborn
+    ? commitFirst(message, status, root, files)
+    : onBranchToPropose(wanted, root, () => commitChanges(message, status, root, files));
 
 export const branchNameForTitle = (title: string): string =>
   withBranchPrefix(loadSettings().branchPrefix, slug(title, "work"));

@@ -5,6 +5,7 @@ import { listCorePulls, listCoreRepos } from "../hostedGit/client.ts";
 import type { PullRequest } from "./pullRequests.ts";
 import { getPushUrl } from "./remotes.ts";
 import { hostedRepoName } from "./remoteUrls.ts";
+import { readGit } from "./run.ts";
 
 export const isHostedClone = async (root?: string): Promise<boolean> =>
   hostedRepoName(await getPushUrl(root)) !== undefined;
@@ -24,10 +25,17 @@ export async function getHostedRepository(root?: string): Promise<CoreRepository
 export const hostedPullUrl = ({ id }: CoreRepository, pull: number): string =>
   `${controlPlaneBase()}/core/${id}/pulls/${pull}`;
 
-/** The open pull request of a branch. */
+/** The open pull request of a branch, or the one that ended with its last commit. */
 export async function findHostedPull(branch: string, root?: string): Promise<PullRequest | null> {
   const repository = await getHostedRepository(root);
-  const pull = (await listCorePulls(repository.id)).find(({ source_branch }) => source_branch === branch);
+  const [all, head] = await Promise.all([
+    listCorePulls(repository.id, "all"),
+    readGit("rev-parse HEAD", root),
+  ]);
+  const pulls = all.filter(({ source_branch }) => source_branch === branch);
+  const pull =
+    pulls.find(({ state }) => state === "open") ??
+    pulls.find(({ source_commit }) => source_commit === head?.trim());
   return pull ? toPullRequest(pull, hostedPullUrl(repository, pull.number)) : null;
 }
 

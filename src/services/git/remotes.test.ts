@@ -87,6 +87,16 @@ it("joins diverged branches for someone who has not said how, and pushes", async
   expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nours.txt\ntheirs.txt\n");
 });
 
+it("says why a merge has brought nothing", async () => {
+  git(root, "switch", "-qc", "task");
+  expect((await mergeBranch("main", root)).remark).toBe("Everything of main is in this branch already.");
+  commitElsewhere();
+  await fetchPrune(root);
+  expect((await mergeBranch("main", root)).remark).toBe(
+    "Everything of main is in this branch already. But main is 1 behind origin/main: pull there first.",
+  );
+});
+
 it.each([
   ["on the branch", "main"],
   ["a new branch of the same name", "task"],

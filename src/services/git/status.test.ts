@@ -176,14 +176,11 @@ it.each([
     "main...origin/main [ahead 2, behind 1]",
     { branch: "main", upstream: "origin/main", ahead: 2, behind: 1 },
   ],
-  ["No commits yet on dev", { branch: "dev", upstream: "", ahead: 0, behind: 0 }],
-  [
-    "No commits yet on dev...origin/dev [gone]",
-    { branch: "dev", upstream: "origin/dev", ahead: 0, behind: 0 },
-  ],
+  ["No commits yet on dev", { branch: "dev", upstream: "", ahead: 0, behind: 0, isUnborn: true }],
+  ["No commits yet on dev...origin/dev [gone]", { branch: "dev", upstream: "", isUnborn: true }],
   ["HEAD (no branch)", { branch: "HEAD", upstream: "" }],
   ["main...remotes/origin/main [ahead 1]", { branch: "main", upstream: "origin/main", ahead: 1 }],
-  ["work...origin/work [gone]", { branch: "work", upstream: "" }],
+  ["work...origin/work [gone]", { branch: "work", upstream: "", isGone: true }],
 ])("reads the branch header %s", (header, expected) => {
   expect(parseStatus(`## ${header}\nwarning: could not open directory 'x/'`, {}, null)).toMatchObject({
     ...expected,

@@ -20,6 +20,10 @@ export interface GitStatus {
   additions: number;
   deletions: number;
   upstream: string;
+  /** There is no commit yet. */
+  isUnborn?: true;
+  /** What the branch followed was deleted on the server. */
+  isGone?: true;
   hasConflicts: boolean;
   operation: GitOperation | null;
 }
@@ -52,16 +56,19 @@ export function parseOperation(text: string): GitOperation | null {
 }
 
 /** "main...origin/main [ahead 2, behind 1]" */
-function parseBranchHeader(header: string): Pick<GitStatus, "branch" | "upstream" | "ahead" | "behind"> {
+function parseBranchHeader(header: string): Partial<GitStatus> {
   const [name = "", upstream = ""] = header.replace(/^No commits yet on /, "").split("...", 2);
   const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(header)?.[1] ?? 0);
-  // Its branch was deleted on the server: nothing tells what is pushed any more.
-  const isGone = header.endsWith(" [gone]") && !header.startsWith("No commits yet");
+  const isUnborn = header.startsWith("No commits yet");
+  // Nothing tells what is pushed, as where nothing was.
+  const isAway = header.endsWith(" [gone]");
   // git adds "remotes/" where a tag, or a branch here, has the same name.
   const [followed = ""] = upstream.replace(/^remotes\//, "").split(" ", 1);
   return {
     branch: name.split(" ", 1)[0] ?? "",
-    upstream: isGone ? "" : followed,
+    upstream: isAway ? "" : followed,
+    ...(isUnborn && { isUnborn }),
+    ...(isAway && !isUnborn && { isGone: true }),
     ahead: count("ahead"),
     behind: count("behind"),
   };

@@ -30,8 +30,12 @@ export interface CloneOptions {
   onStart?: () => void;
 }
 
+/** Pages of repositories have the whole command copied. */
+const addressIn = (text: string): string =>
+  /^git clone\s(?:.*\s)?(\S*:\S+)/.exec(text.trim())?.[1] ?? text.trim();
+
 export async function cloneFromUrl(url: string, options: CloneOptions = {}): Promise<CloneResult> {
-  const address = url.trim();
+  const address = addressIn(url);
   if (!address) return { ok: false, error: "Empty URL" };
   return cloneWith(address, options, async (folder, parent) => {
     const flags = cloneFlags(options);

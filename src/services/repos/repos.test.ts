@@ -110,6 +110,13 @@ it("clones into a folder of the user's choice, with submodules, and opens it", a
   expect(await cloneFromUrl(source)).toEqual({ ok: false, error: "cancelled" });
 });
 
+it("takes the command that pages of repositories have copied", async () => {
+  const source = createRepository(workspace, "copied", { "a.txt": "a" });
+  pick(path.join(workspace.folder, "clones"));
+  const clone = await cloneFromUrl(`git clone file://${source}`);
+  expect(clone).toEqual({ ok: true, path: path.join(workspace.folder, "clones/copied") });
+});
+
 it("takes no address for an option of git", async () => {
   pick(path.join(workspace.folder, "trap"));
   const clone = await cloneFromUrl(`--upload-pack=touch ${workspace.folder}/owned`);

@@ -11,6 +11,8 @@ export interface RepoStatus {
   isRepo: boolean;
   branch: string;
   upstream: string;
+  /** What the branch followed was deleted on the server. */
+  isGone?: true;
   /** Where the repository comes from; "" without a remote. */
   remoteUrl: string;
   ahead: number;
@@ -49,12 +51,13 @@ export async function refreshRepoStatus(root: string): Promise<RepoStatus> {
 
 async function readStatus(root: string): Promise<RepoStatus> {
   const [status, remoteUrl] = await Promise.all([getGitStatus(root), getOriginUrl(root)]);
-  const { isRepo, branch, upstream, ahead, behind, changes } = status;
+  const { isRepo, branch, upstream, isGone, ahead, behind, changes } = status;
   const changed = changes.map(({ path }) => changedPath(path));
   return {
     isRepo,
     branch,
     upstream,
+    ...(isGone && { isGone }),
     remoteUrl,
     ahead,
     behind,

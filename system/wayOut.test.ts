@@ -39,6 +39,24 @@ it.each([
   expect(asked[0]).toContain("models.example");
 });
 
+it("asks for no answer that a sleep has cut off, but waits for those of this computer", async () => {
+  const silent = await listen(createServer((_request, reply) => void reply.write("so far")));
+  onTestFinished(silent.close);
+  const { port } = new URL(silent.url);
+  const program = `
+    import { patientFetch } from ${JSON.stringify(path.join(import.meta.dirname, "wayOut.ts"))};
+    const ask = async (host) => (await patientFetch("http://" + host + ":${port}", {})).text();
+    const answers = ["0.0.0.0", "127.0.0.1"].map((host) => ask(host).catch(() => "cut off"));
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    const { now } = Date;
+    Date.now = () => now() + 3600_000;
+    const patience = new Promise((resolve) => setTimeout(resolve, 3000, "waits"));
+    for (const answer of answers) console.log(await Promise.race([answer, patience]));
+    process.exit();`;
+  const { stdout } = await run(process.execPath, ["--input-type=module", "-e", program], { env: {} });
+  expect(stdout).toBe("cut off\nwaits\n");
+});
+
 it("leaves out proxies of other kinds", () => {
   const env = {
     HTTPS_PROXY: "socks5://proxy.example:1080",

@@ -45,7 +45,36 @@ const INSIDE = /^[^.]+$|\.(local|lan|home|internal)$|^(10|192\.168|172\.(1[6-9]|
 
 export const isInside = (address: string | URL): boolean => INSIDE.test(new URL(address).hostname);
 
-const agents = new Map<boolean, Promise<EnvHttpProxyAgent>>();
+type Way = "here" | "inside" | "out";
+const wayTo = (address: string | URL): Way => {
+  if (/^(localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname)) return "here";
+  return isInside(address) ? "inside" : "out";
+};
+
+const agents = new Map<Way, Promise<EnvHttpProxyAgent>>();
+let isWatched = false;
+
+/** So often the time is looked at. A process that wasn't there for so much longer has slept with its computer. */
+const LOOK_MS = 2000;
+const SLEPT_MS = 15_000;
+
+/** Connections to others don't outlive a sleep, and say nothing of it: whoever waits for an answer has to ask again. */
+function watchForSleep(): void {
+  if (isWatched) return;
+  isWatched = true;
+  let lookedAt = Date.now();
+  setInterval(() => {
+    const hasSlept = Date.now() - lookedAt > SLEPT_MS;
+    lookedAt = Date.now();
+    if (!hasSlept) return;
+    for (const [way, agent] of agents) {
+      if (way === "here") continue;
+      agents.delete(way);
+      void agent.then((opened) => opened.destroy(new Error("This computer was asleep.")));
+    }
+  }, LOOK_MS).unref();
+}
+
 const openAgent = async (isDirect: boolean): Promise<EnvHttpProxyAgent> => {
   const { EnvHttpProxyAgent } = await import("undici");
   const { http_proxy, https_proxy, no_proxy } = proxySettings(process.env);
@@ -62,8 +91,9 @@ const openAgent = async (isDirect: boolean): Promise<EnvHttpProxyAgent> => {
 
 /** For model servers: `fetch` itself gives up after five minutes. Lost connections are noticed sooner all the same. */
 export async function patientFetch(address: string | URL, init: RequestInit): Promise<Response> {
-  const isDirect = isInside(address);
-  const agent = agents.get(isDirect) ?? openAgent(isDirect);
-  agents.set(isDirect, agent);
+  const way = wayTo(address);
+  watchForSleep();
+  const agent = agents.get(way) ?? openAgent(way === "inside");
+  agents.set(way, agent);
   return fetch(address, { ...init, dispatcher: await agent } as RequestInit);
 }

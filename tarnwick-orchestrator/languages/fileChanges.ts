@@ -5,8 +5,8 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
 import { repositoryOf } from "../../system/repositoryOf.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
+import { watchTree } from "../workspace/treeWatch.ts";
 import { FarFiles } from "./farFiles.ts";
-import { watchWithGone } from "./goneFiles.ts";
 import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
 import { packagedSettings } from "./packagedSettings.ts";
 
@@ -166,7 +166,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
           .filter((event) => isToldHere(event.path))
           .map((event) => ({ path: event.path, type: TYPES[event.type] })),
       );
-    watchWithGone(folder, heard).then(end, () => undefined);
+    watchTree(folder, (_error, events) => heard(events)).then(end, () => undefined);
   };
   const watchLinked = () => {
     const links = [...linkedPackages(importing)];

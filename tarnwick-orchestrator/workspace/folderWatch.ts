@@ -1,5 +1,4 @@
 /** Tells when something in an open folder has changed, whoever changed it: the user's shell, an editor, git. */
-import path from "node:path";
 import { gitFoldersAbove } from "./gitFolders.ts";
 import { IgnoredFolders, relativePath } from "./ignoredFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
@@ -10,6 +9,8 @@ const PACKAGES = /(^|\/)node_modules(\/|$)/;
 /** git writes these while it merely looks. */
 const GIT_NOISE = /(\.lock|[\\/]FETCH_HEAD|[\\/]refs[\\/]tarnwick[\\/].*)$/;
 const isGitNoise = (file: string) => file.includes(".git") && GIT_NOISE.test(file);
+
+const HEAVY_RECORDS = /^(objects|logs|lfs|modules|worktrees)$/;
 
 const FIRST_WAIT_MS = 60;
 /** A build writes thousands of files: whoever looks at the folder each time would do nothing else. */
@@ -127,9 +128,8 @@ export async function watchFolder(
   const stops = [stop, await watchTree(place, hear)];
   const records = recordsElsewhere(place);
   if (records) {
-    const heavy = ["objects", "logs", "lfs", "modules", "worktrees"].map((name) => path.join(records, name));
     // The files themselves are followed in any case.
-    await watchTree(records, hear, heavy).then(
+    await watchTree(records, hear, HEAVY_RECORDS).then(
       (stopRecords) => stops.push(stopRecords),
       () => {},
     );

@@ -1,7 +1,20 @@
-import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import os from "node:os";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { isBehindLink, standingAt } from "./roots.ts";
 import { watchTree } from "./treeWatch.ts";
 
 async function watch(root: string): Promise<Set<string>> {
@@ -111,3 +124,96 @@ test("a folder that was closed while it was being deleted is followed when it is
     stop();
   }
 });
+
+/** What stands at a place itself. */
+function standing(place: string): string | undefined {
+  const found = standingAt(place);
+  if (found?.isSymbolicLink()) return `link to ${readlinkSync(place)}`;
+  return found && (found.isDirectory() ? "folder" : readFileSync(place, "utf8"));
+}
+
+/** Answers each time the same numbers below `end` for the same seed. */
+function randomNumbers(seed: number): (end: number) => number {
+  let state = seed + 1;
+  return (end) => {
+    state = (state * 48271) % 2147483647;
+    return state % end;
+  };
+}
+
+/** Lets random things happen in a folder. Answers what somebody who reads only what is told then takes for true, wrongly. */
+async function playRandomly(seed: number): Promise<string[]> {
+  const random = randomNumbers(seed);
+  const base = newRoot();
+  const root = path.join(base, "above/root");
+  const isLinked = seed % 3 === 0;
+  const place = isLinked ? `${root}.0` : root;
+  mkdirSync(path.join(place, "a/b"), { recursive: true });
+  if (isLinked) symlinkSync(place, root);
+
+  const known = new Map<string, string>();
+  const read = (file: string) => {
+    const found = file === root || isBehindLink(root, file) ? undefined : standing(file);
+    if (found === undefined) known.delete(file);
+    else known.set(file, found);
+  };
+  const present = (folder = root + path.sep): string[] =>
+    readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+      const file = path.join(folder, entry.name);
+      return entry.isDirectory() ? [file, ...present(file)] : [file];
+    });
+  const stop = await watchTree(root, (_error, events) => {
+    for (const event of events) read(event.path);
+  });
+  for (const file of present()) read(file);
+
+  let count = 0;
+  const names = ["a", "b", "c", "d.ts", "e.ts"];
+  const any = () =>
+    path.join(root, ...Array.from({ length: 1 + random(3) }, () => names[random(names.length)] ?? ""));
+  const swapRoot = () => {
+    const next = path.join(base, `next${++count}`);
+    cpSync(root + path.sep, next, { recursive: true, verbatimSymlinks: true });
+    writeFileSync(path.join(next, `f${random(2)}.ts`), `${count}`);
+    if (isLinked) {
+      rmSync(root);
+      symlinkSync(next, root);
+      return;
+    }
+    const old = random(2) === 0 ? root : path.dirname(root);
+    renameSync(old, path.join(base, `old${count}`));
+    mkdirSync(path.dirname(root), { recursive: true });
+    renameSync(next, root);
+  };
+  const steps: ((file: string) => void)[] = [
+    (file) => mkdirSync(file, { recursive: true }),
+    (file) => writeFileSync(file, `${++count}`),
+    (file) => {
+      writeFileSync(`${file}.tmp`, `${++count}`);
+      renameSync(`${file}.tmp`, file);
+    },
+    (file) => renameSync(file, any()),
+    (file) => rmSync(file, { recursive: true }),
+    (file) => cpSync(file, any(), { recursive: true, verbatimSymlinks: true }),
+    (file) => symlinkSync(any(), file),
+    swapRoot,
+  ];
+  for (let step = 0; step < 40; step++) {
+    try {
+      steps[random(steps.length)]?.(any());
+    } catch {
+      // Nothing is there, or something else.
+    }
+    if (random(2) === 0) await delay(random(80));
+  }
+  const findWrong = () =>
+    [...new Set([...known.keys(), ...present()])].filter((file) => known.get(file) !== standing(file));
+  for (let waited = 0; findWrong().length > 0 && waited < 5000; waited += 50) await delay(50);
+  stop();
+  return findWrong().map((file) => `${seed}: ${file} is ${standing(file)}, not ${known.get(file)}`);
+}
+
+test("whoever reads only what is told knows all that is there", async () => {
+  const seeds = Array.from({ length: Number(process.env.TARNWICK_RANDOM_RUNS ?? 16) }, (_, seed) => seed);
+  expect((await Promise.all(seeds.map(playRandomly))).flat()).toEqual([]);
+}, 60_000);

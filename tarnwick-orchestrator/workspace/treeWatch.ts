@@ -1,91 +1,59 @@
-/** Every event below a folder, as the system tells it. */
-import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+/**
+ * What changes below a folder. What the system tells of it only says where to look; what counts is what lies there then,
+ * compared with what lay there before.
+ */
+import { type FSWatcher, type WatchEventType, watch } from "node:fs";
+import { lstat, readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import type { AsyncSubscription, Event } from "@parcel/watcher";
-import { watchPlace } from "./placeWatch.ts";
-import { isInside, realPlace } from "./roots.ts";
+import { setTimeout as delay } from "node:timers/promises";
+import { foldersAbove, isInside, realPlace } from "./roots.ts";
 
-/** It comes and goes with the package. Whoever goes by single files there watches those. */
-const INSIDE_PACKAGES = /(^|\/)node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)\//;
-const UNWATCHED = [INSIDE_PACKAGES, "**/.git/objects/**", "**/.git/logs/**", "**/.git/lfs/**"];
-const SETTLED_MS = 60;
-/** Nobody follows single files in them. */
-const HEAVY = /(^|[\\/])(node_modules|\.git)([\\/]|$)/;
+export interface TreeEvent {
+  /** `create` also where something has come in place of what was there. */
+  type: "create" | "update" | "delete";
+  path: string;
+}
+/** With an error, anything may have changed. */
+type Heard = (error: Error | null, events: TreeEvent[]) => void;
 
-type Heard = (error: Error | null, events: Event[]) => void;
+/** What is in a package comes and goes with it. */
+const LEFT_OUT = /(^|\/)(node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)|\.git\/(objects|logs|lfs))$/;
+const SETTLED_MS = 30;
+/** The system drops what nobody fetches in time, and doesn't say so. That happens only where thousands come at once. */
+const MOST_HINTS = 5000;
+const NO_ROOM = ["ENOSPC", "EMFILE", "ENOMEM"];
+/** Other systems tell by a single watch of all that is in a folder. */
+const NEEDS_EACH = process.platform === "linux";
 
 /** By folder and what is left out. */
-const trees = new Map<string, { listeners: Set<Heard>; stop: Promise<() => void> }>();
+const trees = new Map<string, { listeners: Set<Heard>; tree: Tree }>();
 
 /**
- * Answers how to stop. Rejects where the system has no room for another watch. That the folder itself was created means
- * that another one has come in its place.
- *
- * All watches of a folder share one list of what is in it: what the first ignores, no other hears of. So whoever wants
- * to hear less than the others of the same folder has to leave out events instead. What the first has missed, and found
- * since, only the first hears of, too; so there is only one.
+ * Answers how to stop. Rejects where the system has no room for another watch. `leftOut`: which folders aren't followed, by
+ * their paths in this one.
  */
-export async function watchTree(root: string, heard: Heard, ignore = UNWATCHED): Promise<() => void> {
-  const place = realPlace(root);
-  if (place === root) return joinWatch(root, heard, ignore);
-  // The system follows no link. It tells the real names, which the listener doesn't know.
-  const nameOf = (file: string) => path.join(root, path.relative(place, file));
-  const stop = await joinWatch(
-    place,
-    (error, events) =>
-      heard(
-        error,
-        events.map((event) => ({ ...event, path: nameOf(event.path) })),
-      ),
-    ignore,
-  );
-  let next: Promise<() => void> | undefined;
-  const leavePlace = watchPlace(root, () => {
-    if (next || !existsSync(root) || realPlace(root) === place) return;
-    stop();
-    leavePlace();
-    next = watchTree(root, heard, ignore);
-    next.then(
-      async () => heard(null, createdIn([root, ...(await filesIn(root))])),
-      () => {},
-    );
-  });
-  return () => {
-    stop();
-    leavePlace();
-    next?.then(
-      (end) => end(),
-      () => {},
-    );
-  };
-}
-
-async function joinWatch(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
-  const key = [root, ...ignore].join("\0");
-  let tree = trees.get(key);
-  if (!tree) {
+export async function watchTree(root: string, heard: Heard, leftOut = LEFT_OUT): Promise<() => void> {
+  const key = `${root}\0${leftOut.source}`;
+  let shared = trees.get(key);
+  if (!shared) {
     const listeners = new Set<Heard>();
-    const tellAll: Heard = (error, events) => {
+    const tree = new Tree(root, leftOut, (error, events) => {
       for (const listener of listeners) listener(error, events);
-    };
-    tree = { listeners, stop: watchOnce(root, tellAll, ignore) };
-    trees.set(key, tree);
+    });
+    shared = { listeners, tree };
+    trees.set(key, shared);
   }
-  const { listeners, stop } = tree;
+  const { listeners, tree } = shared;
   const listener: Heard = (error, events) => heard(error, events);
   listeners.add(listener);
   const leave = () => {
     listeners.delete(listener);
-    if (listeners.size > 0 || trees.get(key)?.listeners !== listeners) return;
-    trees.delete(key);
-    stop.then(
-      (end) => end(),
-      () => {},
-    );
+    if (listeners.size > 0) return;
+    tree.stop();
+    if (trees.get(key)?.tree === tree) trees.delete(key);
   };
   try {
-    await stop;
+    await tree.ready;
   } catch (error) {
     leave();
     throw error;
@@ -93,109 +61,216 @@ async function joinWatch(root: string, heard: Heard, ignore: (string | RegExp)[]
   return leave;
 }
 
-/** Without what is heavy. */
-async function filesIn(folder: string): Promise<string[]> {
-  const names = await readdir(folder, { recursive: true }).catch(() => []);
-  return names.filter((name) => !HEAVY.test(name)).map((name) => path.join(folder, name));
+interface Folder {
+  names: Set<string>;
+  watchers: FSWatcher[];
+  /** Behind a link that leads out of the tree. */
+  isFar?: boolean;
 }
 
-const createdIn = (files: readonly string[]) => files.map((file): Event => ({ type: "create", path: file }));
+class Tree {
+  readonly ready: Promise<void>;
+  readonly #root: string;
+  readonly #leftOut: RegExp;
+  readonly #heard: Heard;
+  #realRoot = "";
+  /** Of the folders above, by its name and by its real place. */
+  #way: FSWatcher[] = [];
+  readonly #folders = new Map<string, Folder>();
+  /** Where each link leads, which may be nothing yet, and the links to each place. */
+  readonly #targets = new Map<string, string>();
+  readonly #links = new Map<string, Set<string>>();
+  /** Where to look, and whether something has come or gone there. */
+  #hints = new Map<string, boolean>();
+  #looking: Promise<void> | undefined;
+  #isReady = false;
+  #isOver = false;
 
-/**
- * Folders whose watch the package has failed to end, as they were being deleted, and how often. It goes on knowing them by
- * their names, and a watch of another one there would be silent. On Linux every folder has more names than one.
- */
-const remembered = new Map<string, number>();
-const OTHER_NAMES = ["/proc/self/root", `/proc/${process.pid}/root`];
-
-/** What leads to the folder by another name each time. The system follows only some dozens of links on a way. */
-const wayTo = (folder: string): string => {
-  const times = remembered.get(folder) ?? 0;
-  return times === 0 ? "" : [...times.toString(2)].map((bit) => OTHER_NAMES[Number(bit)]).join("");
-};
-
-/** Whoever opens such a folder again waits for what is known by then. */
-const endings = new Map<string, Promise<void>>();
-
-function endWatch(folder: string, watched: AsyncSubscription): Promise<void> {
-  const ending = watched.unsubscribe().catch(() => {
-    if (process.platform === "linux") remembered.set(folder, (remembered.get(folder) ?? 0) + 1);
-  });
-  endings.set(folder, ending);
-  return ending;
-}
-
-async function watchOnce(root: string, heard: Heard, ignore: (string | RegExp)[]): Promise<() => void> {
-  // Native code that a computer may lack, and that nobody needs before a folder is open.
-  const { subscribe } = await import("@parcel/watcher");
-  /** By folder. */
-  const watches = new Map<string, AsyncSubscription>();
-  let isOver = false;
-  let timer: NodeJS.Timeout | undefined;
-  /** What was made or changed lately, and not deleted after that. */
-  let told = new Set<string>();
-
-  const watch = async (folder: string) => {
-    await endings.get(folder);
-    const way = wayTo(folder);
-    const added = await subscribe(
-      way + folder,
-      (error, found) => {
-        const events = found.map((event) => ({ ...event, path: event.path.slice(way.length) }));
-        for (const event of events) {
-          if (event.type === "delete") told.delete(event.path);
-          else told.add(event.path);
-        }
-        if (told.size > 0) timer ??= setTimeout(() => void watchMissed(), SETTLED_MS);
-        heard(error, events);
-      },
-      { ignore },
+  constructor(root: string, leftOut: RegExp, heard: Heard) {
+    this.#root = root;
+    this.#leftOut = leftOut;
+    this.#heard = heard;
+    this.ready = this.#begin();
+    this.#looking = this.ready.then(
+      () => this.#lookOn(),
+      () => {},
     );
-    if (isOver) await endWatch(folder, added);
-    else watches.set(folder, added);
-  };
+  }
 
-  const tellMissed = (files: readonly string[], known: ReadonlySet<string> = new Set()) => {
-    const events = createdIn(files.filter((file) => !known.has(file)));
-    if (!isOver && events.length > 0) heard(null, events);
-  };
+  stop(): void {
+    this.#isOver = true;
+    for (const { watchers } of [{ watchers: this.#way }, ...this.#folders.values()])
+      for (const watcher of watchers) watcher.close();
+  }
 
-  /** The system's watch of a new folder misses what was made in it before it got there. */
-  const watchMissed = async () => {
-    timer = undefined;
-    const present = told;
-    told = new Set();
-    for (const folder of present) {
-      if (isOver || HEAVY.test(path.relative(root, folder))) continue;
-      const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-      const placeOf = ({ name }: { name: string }) => path.join(folder, name);
-      if (entries.some((entry) => entry.isDirectory() && !present.has(placeOf(entry))))
-        // What was told already may have changed again before the new watch began.
-        tellMissed(await watchAnew(folder));
-      else tellMissed(entries.map(placeOf), present);
+  /** The system has no room for another watch: changes in some folder go unheard. Only this place learns of it. */
+  #lackWatch(error: Error): void {
+    if (!this.#isReady) throw error;
+    this.#heard(error, []);
+  }
+
+  #watch(
+    place: string,
+    hear: (event: WatchEventType, name: string | null) => void,
+    recursive = false,
+  ): FSWatcher[] {
+    try {
+      const watcher = watch(place, { recursive }, hear);
+      return [watcher.on("error", () => watcher.close())];
+    } catch (error) {
+      if (NO_ROOM.includes((error as NodeJS.ErrnoException).code ?? "")) this.#lackWatch(error as Error);
+      // Otherwise it has gone, or may not be read.
+      return [];
     }
-  };
+  }
 
-  /** Answers what is in the folder. */
-  const watchAnew = async (folder: string): Promise<string[]> => {
-    // They belong to folders that were deleted since, and would be taken for the new ones'.
-    for (const [place, watched] of watches) {
-      if (!isInside(folder, place)) continue;
-      watches.delete(place);
-      await endWatch(place, watched);
+  /** The system follows a folder itself, not the next one of its name. */
+  #followWay(): void {
+    for (const watcher of this.#way) watcher.close();
+    this.#realRoot = realPlace(this.#root);
+    // From the top, so that each is the one which its name leads to by then.
+    const steps = [this.#root, this.#realRoot].flatMap((place) => [place, ...foldersAbove(place)].reverse());
+    this.#way = [...new Set(steps)].flatMap((step) =>
+      this.#watch(path.dirname(step), (event, name) => {
+        if (event === "rename" && name === path.basename(step)) this.#hint(this.#root, true);
+      }),
+    );
+    if (realPlace(this.#root) !== this.#realRoot) this.#followWay();
+  }
+
+  #hint(place: string, hasMoved: boolean): void {
+    this.#hints.set(place, hasMoved || this.#hints.get(place) === true);
+    this.#looking ??= this.#lookOn();
+  }
+
+  async #lookOn(): Promise<void> {
+    while (this.#hints.size > 0 && !this.#isOver) {
+      await delay(SETTLED_MS, undefined, { ref: false });
+      const hints = this.#hints;
+      this.#hints = new Map();
+      const events: TreeEvent[] = [];
+      if (hints.has(this.#root) || hints.size > MOST_HINTS) events.push(...(await this.#readRoot()));
+      else for (const [place, hasMoved] of hints) events.push(...(await this.#lookAt(place, hasMoved)));
+      const named = events.flatMap(({ type, path: place }) =>
+        this.#namesOf(place).map((name) => ({ type, path: name })),
+      );
+      if (named.length > 0 && !this.#isOver) this.#heard(null, named);
     }
-    await watch(folder).catch(() => {});
-    return filesIn(folder);
-  };
+    this.#looking = undefined;
+  }
 
-  await watch(root);
-  const leavePlace = watchPlace(root, async () => {
-    if (existsSync(root)) tellMissed([root, ...(await watchAnew(root))]);
-  });
-  return () => {
-    isOver = true;
-    leavePlace();
-    clearTimeout(timer);
-    for (const [place, watched] of watches) void endWatch(place, watched);
-  };
+  /** The system may still tell how the folder itself came to be. */
+  async #begin(): Promise<void> {
+    do {
+      this.#hints.clear();
+      await this.#readRoot();
+    } while (this.#hints.has(this.#root) && !this.#isOver);
+    this.#isReady = true;
+  }
+
+  async #readRoot(): Promise<TreeEvent[]> {
+    if (this.#isOver) return [];
+    this.#followWay();
+    const wasThere = this.#folders.has(this.#root);
+    const isThere = await stat(this.#root).then(
+      (found) => found.isDirectory(),
+      () => false,
+    );
+    return this.#readAnew(this.#root, wasThere, isThere, () => this.#read(this.#root));
+  }
+
+  async #lookAt(place: string, hasMoved: boolean): Promise<TreeEvent[]> {
+    const around = this.#folders.get(path.dirname(place));
+    // Told with the folder that it was in.
+    if (!around) return [];
+    const name = path.basename(place);
+    const found = await lstat(place).catch(() => null);
+    const wasThere = around.names.has(name);
+    if (found) around.names.add(name);
+    else around.names.delete(name);
+    const isFolder = found?.isDirectory() && !around.isFar && !this.#isLeftOut(place);
+    if (found && wasThere && !hasMoved && (!isFolder || this.#folders.has(place)))
+      return [{ type: "update", path: place }];
+    return this.#readAnew(place, wasThere, found !== null, async () => {
+      if (isFolder) return this.#read(place);
+      if (found?.isSymbolicLink() && !around.isFar) await this.#followLink(place);
+      return [];
+    });
+  }
+
+  /** What was there before may have been another thing altogether, of which nothing counts any more. */
+  async #readAnew(
+    place: string,
+    wasThere: boolean,
+    isThere: boolean,
+    read: () => Promise<string[]>,
+  ): Promise<TreeEvent[]> {
+    const before = [...(wasThere ? [place] : []), ...this.#forget(place)];
+    const now = new Set(isThere ? [place, ...(await read())] : []);
+    return [
+      ...before.filter((file) => !now.has(file)).map((file) => ({ type: "delete", path: file }) as const),
+      ...[...now].map((file) => ({ type: "create", path: file }) as const),
+    ];
+  }
+
+  /** Follows the folder, and answers what is in it. Followed first, so that nothing happens unheard between. */
+  async #read(folder: string, found: string[] = []): Promise<string[]> {
+    if (this.#isOver) return found;
+    const hear = (event: WatchEventType, name: string | null) =>
+      this.#hint(name === null ? this.#root : path.join(folder, name), event === "rename");
+    const isFollowed = !NEEDS_EACH && folder !== this.#root;
+    const watchers = isFollowed ? [] : this.#watch(folder, hear, !NEEDS_EACH);
+    const names = new Set<string>();
+    this.#folders.set(folder, { names, watchers });
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const place = path.join(folder, entry.name);
+      names.add(entry.name);
+      found.push(place);
+      if (entry.isSymbolicLink()) await this.#followLink(place);
+      else if (entry.isDirectory() && !this.#isLeftOut(place)) await this.#read(place, found);
+    }
+    return found;
+  }
+
+  /** Answers what was known in it. */
+  #forget(place: string): string[] {
+    this.#links.get(this.#targets.get(place) ?? "")?.delete(place);
+    this.#targets.delete(place);
+    const folder = this.#folders.get(place);
+    if (!folder) return [];
+    this.#folders.delete(place);
+    for (const watcher of folder.watchers) watcher.close();
+    const within = [...folder.names].map((name) => path.join(place, name));
+    return within.flatMap((each) => [each, ...this.#forget(each)]);
+  }
+
+  /** What it leads to in the tree is followed there; elsewhere only the folder itself, or the file. */
+  async #followLink(link: string): Promise<void> {
+    const target = realPlace(link);
+    this.#targets.set(link, target);
+    this.#links.set(target, (this.#links.get(target) ?? new Set()).add(link));
+    if (this.#isOver || isInside(this.#realRoot, target)) return;
+    const watchers = [
+      ...this.#watch(path.dirname(target), (event, name) => {
+        if (name === path.basename(target)) this.#hint(link, event === "rename");
+      }),
+      ...this.#watch(link, (event, name) => this.#hint(path.join(link, name ?? ""), event === "rename")),
+    ];
+    const folder: Folder = { names: new Set(), watchers, isFar: true };
+    this.#folders.set(link, folder);
+    for (const name of await readdir(link).catch(() => [])) folder.names.add(name);
+  }
+
+  #isLeftOut(folder: string): boolean {
+    return this.#leftOut.test(path.relative(this.#root, folder).replaceAll(path.sep, "/"));
+  }
+
+  /** Whoever waits for a file knows it by one name only. */
+  #namesOf(file: string): string[] {
+    const place = path.join(this.#realRoot, path.relative(this.#root, file));
+    const byLinks = [place, ...foldersAbove(place)].flatMap((above) =>
+      [...(this.#links.get(above) ?? [])].map((link) => path.join(link, path.relative(above, place))),
+    );
+    return [file, ...byLinks];
+  }
 }

@@ -2,7 +2,14 @@
 
 /** One change, as its event told it: by the names of the states before and after, or by a diff of earlier versions. */
 export type KnownChange =
-  { before: string | null; after: string | null; isAside?: boolean; isUndo?: boolean } | { unified: string };
+  | {
+      before: string | null;
+      after: string | null;
+      wasCommitted?: boolean;
+      isAside?: boolean;
+      isUndo?: boolean;
+    }
+  | { unified: string };
 
 export interface ChangesOfFile {
   path: string;
@@ -30,16 +37,17 @@ export interface StepResult {
   problem: string;
 }
 
-/** What of a file belongs into the commit of an agent's work. */
+/** Whether a file belongs into the commit of an agent's work: whole, or not at all. */
 export interface OwnPart {
   path: string;
-  /** "all": the file as it is; "part": with `text` instead; "none": nothing, or nobody can tell. */
-  part: "all" | "part" | "none";
-  text?: string;
-  /** SHA-256 of the file where all of it belongs there. */
+  /** "none": it is as committed, or nobody can tell what others have done there. */
+  part: "all" | "none";
+  /** Others had changed it before the agent did, or may have. */
+  isBegun: boolean;
+  /** Others have changed it since. */
+  isEdited: boolean;
+  /** SHA-256 of the file. */
   hash?: string;
-  /** The file also holds changes that don't belong there. */
-  isMixed: boolean;
   /** Against the last commit. */
   unified: string;
 }

@@ -60,3 +60,40 @@ export const mergeFormatted = (before: string, theirs: string, own: string): str
     (one, other) =>
       isWithin(one, other) || ((one.start === one.end || other.start === other.end) && touches(one, other)),
   );
+
+/** Lines that one of the texts has more than once: they don't tell a place. */
+function repeatedIn(texts: readonly (readonly string[])[]): ReadonlySet<string> {
+  const repeated = new Set<string>();
+  for (const lines of texts) {
+    const seen = new Set<string>();
+    for (const line of lines) (seen.has(line) ? repeated : seen).add(line);
+  }
+  return repeated;
+}
+
+/**
+ * For undoing: takes the way from one text to another in what others have made of the first. null: between their changes, or
+ * at the edges of these, no line is the only one of its kind, so nobody can tell them apart.
+ */
+export function mergeApart(now: string, from: string, to: string): string | null {
+  if (now === from || now === to) return to;
+  const [lines, theirs, own] = [from, now, to].map((text) => text.split("\n")) as [
+    string[],
+    string[],
+    string[],
+  ];
+  const repeated = repeatedIn([lines, theirs, own]);
+  const meets: Meets = (one, other) => {
+    const [above, below] = one.end <= other.start ? [one, other] : [other, one];
+    if (above.end > below.start) return true;
+    const start = above.end - (above.start < above.end ? 1 : 0);
+    const end = below.start + (below.start < below.end ? 1 : 0);
+    return lines.slice(start, end).every((line) => repeated.has(line));
+  };
+  const [merged, fromBelow] = [hunksBetween, hunksFromBelow].map((compare) => {
+    const [theirHunks, ownHunks] = [compare(lines, theirs), compare(lines, own)];
+    const haveMet = ownHunks.some((hunk) => theirHunks.some((their) => meets(their, hunk)));
+    return haveMet ? null : apply(lines, theirHunks, ownHunks);
+  });
+  return merged === fromBelow ? (merged ?? null) : null;
+}

@@ -80,7 +80,9 @@ interface EventFields {
     before?: string | null;
     after?: string | null;
     order?: number;
-    /** A command only put work aside that wasn't committed, say with a stash, or brought it back. */
+    /** Before it, the file was as in the last commit. */
+    fresh?: true;
+    /** Afterwards it was as in the commit before, or a stash has what was there: others' work may only be put aside. */
     aside?: true;
     /** A command put the file here that lay there. Others may have changed it. */
     movedFrom?: string;

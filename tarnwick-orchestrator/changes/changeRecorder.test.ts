@@ -75,6 +75,12 @@ test("thousands of new files are named by their folder, and hide nothing else", 
   });
 });
 
+test("a folder of thousands of new files is removed as a whole, or not at all", async () => {
+  await sh("mkdir -p new; cd new; seq 2600 | split -l 1 -a 4 -");
+  const { changes, unclear } = await changesOf(() => sh("rm -r new; rm b.txt"));
+  expect([changes, unclear]).toEqual([{ "b.txt": ["b\n", null] }, ["new/"]]);
+});
+
 test.each([
   [510, 1020, []],
   [2100, 0, ["new/", "old/"]],

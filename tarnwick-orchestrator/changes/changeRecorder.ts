@@ -3,7 +3,7 @@ import { fileDiff } from "../agent/fileDiff.ts";
 import { Hider } from "../secretForms.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
 import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
-import { laterThan, readState, stateBeside, textOf } from "./fileState.ts";
+import { type FileChange, type FileState, laterThan, readState, stateBeside, textOf } from "./fileState.ts";
 import { filesBetween, type Look } from "./folderLooks.ts";
 import { inTurns } from "./inTurns.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
@@ -23,7 +23,6 @@ import {
   type Work,
   watchFolder,
 } from "./watchedFolder.ts";
-import type { Change } from "./workAside.ts";
 
 /** A longer diff tells nobody anything, and would fill the thread's record. */
 const MAX_DIFF = 50_000;
@@ -78,17 +77,24 @@ export class ChangeRecorder {
     write: (diff: Diff) => Promise<void>,
   ): Promise<void> {
     const own = this.#withRepositories(folder).findLast((each) => isInside(each, file)) ?? folder;
-    const { looks, aside } = this.#watched(own);
-    looks.include(file);
+    this.#watched(own).looks.include(file);
     const beside = (await readState(realPlace(file))) ?? null;
+    const committed = await committedState(own, "HEAD", file);
+    const isCommitted = (state: FileState | null) =>
+      committed !== undefined && state?.name === committed?.name;
+    const [from, to] = [
+      before === null ? null : stateBeside(Buffer.from(before), beside),
+      stateBeside(Buffer.from(after), beside),
+    ];
     const change = {
-      before: before === null ? null : stateBeside(Buffer.from(before), beside),
-      after: stateBeside(Buffer.from(after), beside),
+      before: from,
+      after: to,
       order: nextOrder(),
+      isAside: isCommitted(to) && from?.name !== to.name,
+      wasCommitted: isCommitted(from),
     };
-    const isCommitted = async () => (await committedState(own, "HEAD", file))?.name === change.after.name;
-    const [part = change, ...more] = await aside.tellApart(file, change, isCommitted);
-    const diff = await this.#describe(file, more.length > 0 ? change : part, listener);
+    await this.#kept.aside.note(file, change);
+    const diff = await this.#describe(file, change, listener);
     await write(diff);
     listener.onDiff({ ...diff, order: nextOrder() });
   }
@@ -288,9 +294,7 @@ export class ChangeRecorder {
   #watched(folder: string): Watched {
     const known = this.#folders.get(folder);
     if (known) return known;
-    const watched = watchFolder(folder, this.#indexes, this.#kept, (concern) =>
-      this.#sharing(folder, concern),
-    );
+    const watched = watchFolder(folder, this.#indexes, (concern) => this.#sharing(folder, concern));
     this.#folders.set(folder, watched);
     return watched;
   }
@@ -313,13 +317,13 @@ export class ChangeRecorder {
     before: Look,
     listener: ChangeListener,
   ): Promise<Look> {
-    const describe = (file: string, change: Change) => this.#describe(file, change, listener);
-    return tellChanges(folder, watched, work, before, listener, describe);
+    const describe = (file: string, change: FileChange) => this.#describe(file, change, listener);
+    return tellChanges(folder, watched, work, before, listener, { describe, aside: this.#kept.aside });
   }
 
   async #describe(
     file: string,
-    { before, after, order, isAside, movedFrom }: Change,
+    { before, after, order, isAside, wasCommitted, movedFrom }: FileChange,
     { nameOf }: ChangeListener,
   ): Promise<Diff> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
@@ -335,6 +339,7 @@ export class ChangeRecorder {
       after: after?.name ?? null,
       order,
       ...(isAside && { aside: true }),
+      ...(wasCommitted && { fresh: true }),
       ...(movedFrom !== undefined && { movedFrom: nameOf(movedFrom) }),
     };
   }

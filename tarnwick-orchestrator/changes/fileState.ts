@@ -27,6 +27,19 @@ export interface FileState {
   name: string;
   content: Buffer;
 }
+/** What was done to a file at one time. */
+export interface FileChange {
+  before: FileState | null;
+  after: FileState | null;
+  order: number;
+  /** Afterwards the file was as in the commit before, or a stash has the state before. */
+  isAside?: boolean;
+  /** The file was as in the last commit. */
+  wasCommitted?: boolean;
+  /** The file lay there before. */
+  movedFrom?: string;
+}
+
 /** null: no file. undefined: it can't be known. */
 export type MaybeState = FileState | null | undefined;
 
@@ -45,6 +58,9 @@ export function textOf(state: FileState | null): string | null | undefined {
   if (!state) return null;
   return signOf(state.name) === "l" ? undefined : (decodeText(state.content) ?? undefined);
 }
+
+export const linesWithText = (state: FileState | null): Set<string> =>
+  new Set(((state && textOf(state)) ?? "").split("\n").filter((line) => line.trim()));
 
 /** Such a file isn't read. */
 export const isLarge = (state: FileState): boolean => state.content.length > MAX_BYTES;

@@ -23,6 +23,8 @@ export interface Look {
   /** "" before the first commit, undefined without git. */
   head: string | undefined;
   merging?: Merging | undefined;
+  /** How many stashes there are. */
+  stashes: number;
   /** What git itself has done since the earlier look. */
   steps: readonly GitStep[];
   /** All that git has named, which may be more than was looked at. */
@@ -138,6 +140,7 @@ export class FolderLooks {
       time,
       head: listing?.head,
       merging: listing?.merging,
+      stashes: listing?.stashes ?? 0,
       steps,
       listed,
       news: listing?.news ?? new Set(),

@@ -1,6 +1,6 @@
 /** How git itself came from one commit to another in a folder, and what that made of the files. */
 import path from "node:path";
-import { mergeText } from "../../src/lib/mergeText.ts";
+import { merge } from "../../src/lib/merge.ts";
 import { type FileState, type MaybeState, stateBeside, stateInCommit, textOf } from "./fileState.ts";
 import { quietGit } from "./quietGit.ts";
 import type { Merging } from "./workTree.ts";
@@ -89,10 +89,9 @@ function moved(state: FileState | null, from: FileState | null, to: FileState | 
   if (state?.name === from?.name) return to;
   if (state?.name === to?.name) return state;
   const [now, old, next] = [state, from, to].map(textOf);
-  if (now === undefined || old === undefined || next === undefined) return undefined;
-  const { text, clashes } = mergeText(now, old, next);
-  if (clashes) return undefined;
-  return text === null ? null : stateBeside(Buffer.from(text), to ?? state);
+  if (typeof now !== "string" || typeof old !== "string" || typeof next !== "string") return undefined;
+  const text = merge(old, next, now);
+  return text === null ? undefined : stateBeside(Buffer.from(text), to ?? state);
 }
 
 export interface Brought {

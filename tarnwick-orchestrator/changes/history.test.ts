@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { type Change, withoutChanges } from "./history.ts";
-import { withOwnLines } from "./ownLines.ts";
 import { writeTogether } from "./testing/writers.ts";
 
 test("exactly one writer's lines go, or a clash is told", () => {
@@ -56,7 +55,7 @@ test.each<
   expect(withoutChanges(lines(now), changesOf(changes))).toEqual({ text: lines(undone), clashes });
 });
 
-test("an edit is committed in its own block, though others have added blocks above", async () => {
+test("an edit is undone in its own block, though others have added blocks above", () => {
   const block = (name: string, more = "") =>
     `  "${name}": {\n    "type": "text",\n    "label": "",\n    "help": "",\n    "width": 1,\n${more}  },\n`;
   const names = ["name", "mail", "street", "city", "zip", "company", "phone", "fax", "web", "notes"];
@@ -66,10 +65,6 @@ test("an edit is committed in its own block, though others have added blocks abo
   for (let count = 0; count < 5; count++) {
     const added = ["one", "two", "three", "four"].slice(0, count);
     const change = { before: form(added), after: form(added, required) };
-    expect(await withOwnLines(form([]), [change], change.after)).toEqual({
-      text: form([], required),
-      clashes: false,
-    });
     expect(withoutChanges(form(["more", ...added], required), [change])).toEqual({
       text: form(["more", ...added]),
       clashes: false,

@@ -1,5 +1,8 @@
 /** Takes one writer's changes out of a text that others have changed as well. */
-import { type FileText, type MergedText, textWithSteps } from "../../src/lib/mergeText.ts";
+import { mergeApart, mergeOver } from "../../src/lib/merge.ts";
+
+/** `null` stands for no file. */
+export type FileText = string | null;
 
 /** What one writer made of a text at one time. */
 export interface Change<Text = FileText> {
@@ -20,12 +23,24 @@ export function joinChanges<Text>(changes: readonly Change<Text>[]): Change<Text
   return joined.filter(({ before, after }) => before !== after);
 }
 
-/** The text without these changes. What lies between them was done by others. */
-export const withoutChanges = (text: FileText, changes: readonly Change[]): MergedText =>
-  textWithSteps(changes[0]?.before ?? null, [
-    ...changes.flatMap(({ before, after }) => [
-      { text: before, isWanted: true },
-      { text: after, isWanted: false },
-    ]),
-    { text, isWanted: true },
-  ]);
+/**
+ * The text without these changes, of which the last one goes first. `clashes`: lines of others that can't be told apart from
+ * them have gone as well.
+ */
+export function withoutChanges(
+  now: FileText,
+  changes: readonly Change[],
+): { text: FileText; clashes: boolean } {
+  let [text, clashes] = [now, false];
+  for (const { before, after } of changes.toReversed()) {
+    if (text === after || before === null || after === null) {
+      clashes ||= text !== after && text !== null;
+      text = before;
+    } else if (text !== null) {
+      const merged = mergeApart(text, after, before);
+      clashes ||= merged === null;
+      text = merged ?? mergeOver(after, text, before);
+    }
+  }
+  return { text, clashes };
+}

@@ -5,6 +5,7 @@ import { promisify } from "node:util";
 import { deflate, inflate } from "node:zlib";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { KeptRights } from "./keptRights.ts";
+import { PutAside } from "./putAside.ts";
 
 const compress = promisify(deflate);
 const expand = promisify(inflate);
@@ -37,10 +38,12 @@ export async function removeOldFiles(folder: string): Promise<void> {
 export class KeptFiles {
   readonly #folder: string;
   readonly rights: KeptRights;
+  readonly aside: PutAside;
 
   constructor(folder: string) {
     this.#folder = folder;
     this.rights = new KeptRights(`${folder}-rights.json`);
+    this.aside = new PutAside(`${folder}-aside.json`);
   }
 
   async keep(content: Uint8Array): Promise<string> {

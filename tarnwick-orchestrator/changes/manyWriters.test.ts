@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { changesByFile } from "../../src/agents/undo/agentEdits.ts";
 import { planCommit, planWayBack } from "./takeBack.ts";
@@ -12,7 +12,7 @@ test("of all that several write into a file, an agent's edits and commands are u
   const told = { undone: 0, committed: 0 };
   const RUNS = 60;
   for (let seed = 1; seed <= RUNS; seed++) {
-    const { first, steps, expected, isPart } = writeTogether(seed);
+    const { first, steps, expected } = writeTogether(seed);
     writeFileSync(file("a.txt"), first);
     git("commit", "-qam", `run ${seed}`, "--allow-empty");
     const notes = takeNotes();
@@ -46,11 +46,15 @@ test("of all that several write into a file, an agent's edits and commands are u
       expect((await kept.read(back.to ?? ""))?.toString(), `undone, seed ${seed}`).toBe(
         expected((by) => !isOwn(by)),
       );
-    const { part, text, isMixed } = await planCommit(root, file("a.txt"), changes, kept);
-    const committed = part === "part" ? text : part === "all" ? readFileSync(file("a.txt"), "utf8") : first;
-    if (committed === expected(isOwn)) continue;
-    expect([isMixed, isPart(committed, isOwn)], `committed, seed ${seed}`).toEqual([true, true]);
-    if (part === "none") told.committed++;
+    // Whoever was the first to write has begun the file.
+    const [begun] = steps.filter(({ before, after }) => before !== after);
+    const others = steps.some(({ by }) => !isOwn(by));
+    const plan = await planCommit(root, file("a.txt"), changes, kept);
+    if (changes.length > 0 && plan.part === "all")
+      expect([plan.isBegun, plan.isBegun || plan.isEdited || !others], `committed, seed ${seed}`).toEqual([
+        !isOwn(begun?.by ?? ""),
+        true,
+      ]);
   }
   expect(Math.max(told.undone, told.committed)).toBeLessThan(RUNS / 2);
 });

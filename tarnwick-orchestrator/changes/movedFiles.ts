@@ -1,12 +1,8 @@
 /** Finds out which new files are old ones, moved, so that what others had written in them stays theirs. */
 import path from "node:path";
-import { type FileState, textOf } from "./fileState.ts";
-import type { Change } from "./workAside.ts";
+import { type FileChange, type FileState, linesWithText } from "./fileState.ts";
 
 type Gone = readonly [place: string, state: FileState];
-
-const linesWithText = (state: FileState) =>
-  new Set((textOf(state) ?? "").split("\n").filter((line) => line.trim()));
 
 /** Finds which of the files that are gone a new one was made of, by lines that no other of them has. */
 function findAlike(gone: readonly Gone[]): (made: FileState) => Gone | undefined {
@@ -42,7 +38,11 @@ export function findOrigins(gone: readonly Gone[]): (file: string, made: FileSta
 }
 
 /** Tells of a new file where it lay before: what others had written there is no more the agent's than it was. */
-export function splitMove(file: string, changes: Change[], originOf: ReturnType<typeof findOrigins>): void {
+export function splitMove(
+  file: string,
+  changes: FileChange[],
+  originOf: ReturnType<typeof findOrigins>,
+): void {
   const [made] = changes;
   if (!made?.after || made.before) return;
   const { after, order } = made;

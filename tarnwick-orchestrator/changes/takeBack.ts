@@ -8,6 +8,7 @@ import {
   type FileState,
   isLink,
   keptState,
+  linesWithText,
   type MaybeState,
   makeState,
   readState,
@@ -20,16 +21,17 @@ import {
 } from "./fileState.ts";
 import { type Change, joinChanges, withoutChanges } from "./history.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
+import { makersOf, type NamedChange } from "./makers.ts";
 import { withoutDiff } from "./oldDiffs.ts";
-import { withOwnLines } from "./ownLines.ts";
 
-type Named = Change<string | null> & { isAside?: boolean };
+/** Of a file that stays out of a commit. */
+export const NOBODY_KNOWS = { part: "none", isBegun: true, isEdited: false, unified: "" } as const;
 
 const nameOf = (state: FileState | null) => state?.name ?? null;
-const hasStates = (change: KnownChange): change is Named => "after" in change;
+const hasStates = (change: KnownChange): change is NamedChange => "after" in change;
 
 /** The changes with their texts; undefined when one is kept no longer, or is none. */
-async function readTexts(changes: readonly Named[], kept: KeptFiles): Promise<Change[] | undefined> {
+async function readTexts(changes: readonly NamedChange[], kept: KeptFiles): Promise<Change[] | undefined> {
   const texts: Change[] = [];
   for (const { before, after, isUndo } of changes) {
     const [from, to] = [await keptState(before, kept), await keptState(after, kept)];
@@ -48,7 +50,7 @@ export const namesIn = (changes: readonly KnownChange[]): (string | null)[] =>
   changes.flatMap((change) => (hasStates(change) ? [change.before, change.after] : []));
 
 /** Whoever has made a file a program since, or no longer one, is right. */
-function signWithout(changes: readonly Named[], now: string | null): Sign {
+function signWithout(changes: readonly NamedChange[], now: string | null): Sign {
   const [before, after] = [changes[0]?.before, changes.at(-1)?.after];
   return signOf((before && signOf(after ?? "") === signOf(now ?? "") ? before : now) ?? "");
 }
@@ -150,14 +152,26 @@ async function committedElsewhere(root: string, origins: readonly Origin[]): Pro
   return null;
 }
 
-/** Those after the last moment at which the file was as committed. */
-function sinceCommit(changes: readonly Named[], committed: string | null): readonly Named[] {
-  const left = changes.findLastIndex(({ before }) => before === committed);
-  const reached = changes.findLastIndex(({ after }) => after === committed);
-  return changes.slice(Math.max(0, left, reached + 1));
+/**
+ * Whether a file holds what others had written when another agent put it aside. Until a commit has it, whoever brings it back
+ * would take it for its own.
+ */
+async function holdsAside(
+  file: string,
+  changes: readonly NamedChange[],
+  [now, committed]: readonly [FileState | null, FileState | null],
+  kept: KeptFiles,
+): Promise<boolean> {
+  const [lines, old] = [linesWithText(now), linesWithText(committed)];
+  const own = new Set(changes.flatMap(({ before, isAside }) => (isAside ? before : [])));
+  for (const name of await kept.aside.statesOf(file)) {
+    const state = own.has(name) ? null : await keptState(name, kept);
+    if (state && [...linesWithText(state)].some((line) => lines.has(line) && !old.has(line))) return true;
+  }
+  return false;
 }
 
-/** What these changes make of the last commit's file. `origins`: where it lay before, the latest place first. */
+/** Whether a file belongs into the commit of these changes. `origins`: where it lay before, the latest place first. */
 export async function planCommit(
   root: string,
   file: string,
@@ -165,39 +179,24 @@ export async function planCommit(
   kept: KeptFiles,
   origins: readonly Origin[] = [],
 ): Promise<Omit<OwnPart, "path">> {
-  const none = { part: "none" as const, isMixed: true, unified: "" };
   const [now, committed] = [await readState(file), await inLastCommit(root, file)];
   const base = committed ?? (await committedElsewhere(root, origins));
   // Another file may have been in its place.
   const isReplaced = committed && namesIn(changes)[0] !== null;
   const all = (isReplaced ? undefined : origins.at(-1)?.changes) ?? changes;
   const known = all.filter(hasStates);
-  if (now === undefined || known.length < all.length) return none;
-  if (nameOf(now) === nameOf(committed)) {
-    // Others have removed it, or moved it: nobody can tell where to.
-    const isGone = !now && known.at(-1)?.after !== null;
-    return { part: "none", isMixed: isGone, unified: "" };
-  }
-  const made = known.filter(({ isAside }) => !isAside);
-  const own = sinceCommit(made, nameOf(base));
-  const [only, ...more] = joinChanges(own);
-  let result: MaybeState = base;
-  if (more.length === 0 && only?.before === nameOf(base) && only.after === nameOf(now)) result = now;
-  else if (own.length > 0) {
-    const [present, text, texts] = [textOf(now), textOf(base), await readTexts(own, kept)];
-    if (present === undefined || text === undefined || !texts) return none;
-    const merged = await withOwnLines(text, texts, present);
-    result = merged.text === null ? null : stateBeside(Buffer.from(merged.text), now ?? base);
-  }
-  const isMixed = nameOf(result) !== nameOf(now);
-  if (nameOf(result) === nameOf(committed)) return { part: "none", isMixed, unified: "" };
-  const [before, after] = [textOf(committed), textOf(result)];
-  const shown = path.relative(root, file);
-  const unified = before === undefined || after === undefined ? "" : fileDiff(shown, before, after);
-  if (!isMixed) {
-    const hash = now && !isLink(now.name) ? idOf(now.content) : undefined;
-    return { part: "all", isMixed, unified, ...(hash && { hash }) };
-  }
-  // A file that only one side has can't be committed in part.
-  return now && typeof after === "string" ? { part: "part", text: after, isMixed, unified } : none;
+  // Others have removed it, or moved it: nobody can tell where to.
+  const isLost = now === null && known.length > 0 && known.at(-1)?.after !== null;
+  if (now === undefined || isLost || known.length < all.length) return NOBODY_KNOWS;
+  if (nameOf(now) === nameOf(committed)) return { ...NOBODY_KNOWS, isBegun: false };
+  const { isBegun, isEdited } = makersOf(nameOf(base), known, nameOf(now));
+  const [before, after] = [textOf(committed), textOf(now)];
+  const isText = before !== undefined && after !== undefined;
+  return {
+    part: "all",
+    isBegun: isBegun || (await holdsAside(file, known, [now, base], kept)),
+    isEdited,
+    unified: isText ? fileDiff(path.relative(root, file), before, after) : "",
+    ...(now && !isLink(now.name) && { hash: idOf(now.content) }),
+  };
 }

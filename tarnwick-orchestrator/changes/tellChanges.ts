@@ -3,6 +3,7 @@ import path from "node:path";
 import { type FileWrite, nextOrder } from "../workspace/files.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import {
+  type FileChange,
   type FileState,
   isChangedAfter,
   isLarge,
@@ -15,8 +16,8 @@ import { byTopFolder, filesBetween, type Look } from "./folderLooks.ts";
 import { broughtByGit } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
 import { findOrigins, splitMove } from "./movedFiles.ts";
+import type { PutAside } from "./putAside.ts";
 import { type ChangeListener, type Diff, namesOf, type Watched, type Work } from "./watchedFolder.ts";
-import type { Change } from "./workAside.ts";
 
 /** More than these in one folder are dependencies or build output that nobody has ignored yet. */
 const MAX_NEW = 500;
@@ -33,7 +34,7 @@ export async function tellChanges(
   work: Work,
   before: Look,
   listener: ChangeListener,
-  describe: (file: string, change: Change) => Promise<Diff>,
+  { describe, aside }: { describe: (file: string, change: FileChange) => Promise<Diff>; aside: PutAside },
 ): Promise<Look> {
   const after = await watched.looks.look(before);
   const written = writtenAndGone(folder, before, work);
@@ -96,6 +97,12 @@ export async function tellChanges(
       moves.length === 0
         ? { state: found }
         : await broughtByGit(folder, file, moves, others.length > 0 ? undefined : found, now.state);
+    const isIn = async (place: string, state: FileState | null) =>
+      (await stateInCommit(folder, place, file).catch(() => undefined))?.name === state?.name;
+    const isCommittedBefore = async (state: FileState | null) =>
+      !after.listed.has(file) && commit !== undefined && (await isIn(commit, state));
+    const isStashed = async (state: FileState | null) =>
+      after.stashes > before.stashes && state !== null && (await isIn("refs/stash", state));
     const isTold = start !== null || !leftOut.has(file);
     const changes =
       isTold && start !== undefined && now.state !== undefined
@@ -112,13 +119,11 @@ export async function tellChanges(
     // A new file that wasn't read may be this one, moved: they go together.
     const isHalf = hasUnread && now.state === null && start && isLarge(start);
     const isDisputed = isFound || isHalf || isLate || work.isShared || work.disputed.has(file);
-    const last = changes?.pop();
+    const last = changes?.at(-1);
     if (last) {
-      const wasCommitted = async () =>
-        !after.listed.has(file) &&
-        commit !== undefined &&
-        (await stateInCommit(folder, commit, file).catch(() => undefined))?.name === last.after?.name;
-      changes?.push(...(await watched.aside.tellApart(file, last, wasCommitted)));
+      last.isAside = (await isCommittedBefore(last.after)) || (await isStashed(last.before));
+      last.wasCommitted = !before.listed.has(file) && others.length === 0;
+      await aside.note(file, last);
     }
     if (changes && start === null) splitMove(file, changes, originOf);
     if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);
@@ -178,7 +183,10 @@ function goneBetween(before: Look, after: Look): Map<string, FileState> {
   return gone;
 }
 
-/** New files that nobody wants to be told of one by one. Where they may have been moved, the old ones go with them. */
+/**
+ * New files that nobody wants to be told of one by one; and files that are gone from a folder of which many weren't read, so
+ * that they can't all come back. Where they may have been moved, the old ones go with the new ones.
+ */
 function tooMany(root: string, before: Look, after: Look): Set<string> {
   const come: string[] = [];
   const gone: string[] = [];
@@ -190,8 +198,10 @@ function tooMany(root: string, before: Look, after: Look): Set<string> {
     isWhole &&= state !== undefined;
   }
   const flood = byTopFolder(root, come).filter(({ length }) => length > MAX_NEW + gone.length);
+  const isUnread = (file: string) => before.files.has(file) && before.files.get(file)?.state === undefined;
+  const lost = byTopFolder(root, gone).filter((files) => files.length > MAX_NEW && files.some(isUnread));
   const isHalf = gone.length > MAX_NEW && (flood.length > 0 || !isWhole);
-  return new Set([...flood.flat(), ...(isHalf ? [...come, ...gone] : [])]);
+  return new Set([...flood.flat(), ...lost.flat(), ...(isHalf ? [...come, ...gone] : [])]);
 }
 
 /** Of a file that wasn't among the changed ones: as it was committed, or, if git ignores it, as the first who wrote it has found it. */
@@ -211,8 +221,8 @@ function between(
   writes: readonly FileWrite[],
   end: FileState | null,
   order: number,
-): Change[] {
-  const changes: Change[] = [];
+): FileChange[] {
+  const changes: FileChange[] = [];
   let before = start;
   for (const write of writes) {
     const [found, left] = [write.before, write.after].map(

@@ -6,8 +6,6 @@ import { repositoryOf } from "../../system/repositoryOf.ts";
 import type { FileWrite } from "../workspace/files.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 import { FolderLooks, filesBetween, type Look } from "./folderLooks.ts";
-import type { KeptFiles } from "./keptFiles.ts";
-import { WorkAside } from "./workAside.ts";
 import { WorkNotes } from "./workNotes.ts";
 import { WorkTree } from "./workTree.ts";
 
@@ -83,7 +81,6 @@ export interface Watched {
   tree: WorkTree;
   looks: FolderLooks;
   work: Set<Work>;
-  aside: WorkAside;
   userActions: Set<UserAction>;
   endedActions: number;
   /** By whose commands go on while nobody waits for them. */
@@ -118,19 +115,13 @@ export function shareFiles(one: string, other: string): boolean {
 }
 
 /** Begins to know a folder. `indexes`: where notes on it lie. */
-export function watchFolder(
-  folder: string,
-  indexes: string,
-  kept: KeptFiles,
-  sharing: Watched["sharing"],
-): Watched {
+export function watchFolder(folder: string, indexes: string, sharing: Watched["sharing"]): Watched {
   const tree = new WorkTree(folder, indexes);
   return {
     sharing,
     tree,
     looks: new FolderLooks(tree),
     work: new Set(),
-    aside: new WorkAside(kept, `${tree.index}.aside`),
     userActions: new Set(),
     endedActions: 0,
     unattended: new Map(),

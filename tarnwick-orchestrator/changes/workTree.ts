@@ -17,6 +17,7 @@ export interface Listing {
   head: string;
   /** What a merge, or a step of a rebase, has made of the files that isn't committed yet. */
   merging?: Merging;
+  stashes: number;
   /** Full paths of all files that aren't as in that commit, the new ones too. */
   files: string[];
   /** Those of them that the commit doesn't have. */
@@ -184,15 +185,23 @@ export class WorkTree {
 
   /** `isRead`: the index holds the commit, and neither what was staged nor a former one. */
   async #status(isRead = false): Promise<Listing> {
-    const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind"];
+    const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind", "--show-stash"];
     const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
     const prefix = this.#prefix ?? "";
-    const listing: Listing = { head: "", files: [], news: new Set(), beside: [], repositories: [] };
+    const listing: Listing = {
+      head: "",
+      stashes: 0,
+      files: [],
+      news: new Set(),
+      beside: [],
+      repositories: [],
+    };
     const own = this.#isStandIn ? { repository: this.#gitDir, timeout: PATIENCE_MS } : {};
     const lines = (await quietGit(this.folder, args, { index: this.index, ...own })).toString().split("\0");
     for (const line of lines) {
       const oid = /^# branch\.oid (\w+)$/.exec(line)?.[1];
       if (oid) listing.head = oid;
+      listing.stashes ||= Number(/^# stash (\d+)$/.exec(line)?.[1] ?? 0);
       const name = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(line)?.[1];
       if (!name) continue;
       const isRepository = name.endsWith("/");

@@ -6,7 +6,14 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import { isLink } from "../changes/fileState.ts";
 import { inTurns } from "../changes/inTurns.ts";
 import type { KeptFiles } from "../changes/keptFiles.ts";
-import { isReplacedByLink, namesIn, planCommit, planWayBack, takeStep } from "../changes/takeBack.ts";
+import {
+  isReplacedByLink,
+  NOBODY_KNOWS,
+  namesIn,
+  planCommit,
+  planWayBack,
+  takeStep,
+} from "../changes/takeBack.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { readBody } from "./json.ts";
 
@@ -15,6 +22,7 @@ const change = z.union([
   z.object({
     before: state,
     after: state,
+    wasCommitted: z.boolean().optional(),
     isAside: z.boolean().optional(),
     isUndo: z.boolean().optional(),
   }),
@@ -81,7 +89,7 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
     const parts = await inTurns(files, async (file): Promise<OwnPart> => {
       const { path: name, changes, origins = [] } = file;
       // The commit of the link takes it away.
-      if (isReplaced(root, file)) return { path: name, part: "none", isMixed: false, unified: "" };
+      if (isReplaced(root, file)) return { path: name, ...NOBODY_KNOWS, isBegun: false };
       const places = () =>
         origins.map((origin) => ({
           file: locate(root, origin.path, namesIn(origin.changes)),
@@ -89,8 +97,7 @@ export function changeRoutes(kept: KeptFiles, roots: WorkspaceRoots): Hono {
         }));
       const plan = async () =>
         planCommit(roots.resolve(root), locate(root, name, namesIn(changes)), changes, kept, places());
-      const none = { part: "none", isMixed: true, unified: "" } as const;
-      return { path: name, ...(await plan().catch(() => none)) };
+      return { path: name, ...(await plan().catch(() => NOBODY_KNOWS)) };
     });
     return context.json(parts);
   });

@@ -658,7 +658,7 @@ test("what a command has changed until it was stopped can be undone", async () =
   expect([existsSync(file("again.txt")), existsSync(file("stopped.txt"))]).toEqual([false, true]);
 });
 
-test("a finished turn leaves the user's lines in the agent's files out of its commit", async () => {
+test("a finished turn leaves out the files in which the user had begun, and names them", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
@@ -669,11 +669,17 @@ test("a finished turn leaves the user's lines in the agent's files out of its co
   git("commit", "-qm", "lines");
   writeFileSync(file("a.txt"), lines("1", "half"));
   writeFileSync(file("b.txt"), "half\n");
-  replies = [read("a.txt"), read("b.txt"), write("a.txt", lines("agent", "half")), write("b.txt", "agent\n")];
-  const id = await launch("change both");
+  replies = [
+    read("a.txt"),
+    read("b.txt"),
+    write("a.txt", lines("agent", "half")),
+    write("b.txt", "agent\n"),
+    write("c.txt", "agent\n"),
+  ];
+  const id = await launch("change them");
   await finished(id);
   await createAutoCommit(fleet.sessions)(get(id));
-  expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "5"));
+  expect(git("show", "--name-only", "--format=")).toBe("c.txt\n");
   expect(git("diff", "--cached", "--name-only")).toBe("");
   expect(git("diff", "--name-only")).toBe("a.txt\nb.txt\n");
   expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("agent", "half"));
@@ -712,17 +718,16 @@ test("what is undone after its commit and done in another way is committed again
   git("commit", "-qm", "lines");
   const commitWork = createAutoCommit(fleet.sessions);
   const committed = () => git("show", "HEAD:a.txt");
-  writeFileSync(file("a.txt"), lines("1", "half"));
-  replies = [read("a.txt"), write("a.txt", lines("agent", "half"))];
+  replies = [read("a.txt"), write("a.txt", lines("agent", "5"))];
   const id = await launch("change it");
   await finished(id);
   await commitWork(get(id));
   expect(committed()).toBe(lines("agent", "5"));
-  writeFileSync(file("a.txt"), lines("1", "half"));
+  writeFileSync(file("a.txt"), lines("1", "5"));
   fleet.setReverted(id, { "a.txt": "1/1" });
-  replies = [read("a.txt"), write("a.txt", lines("better", "half"))];
+  replies = [read("a.txt"), write("a.txt", lines("better", "5"))];
   void fleet.followUp(id, "do it better");
-  await expect.poll(() => readFileSync(file("a.txt"), "utf8")).toBe(lines("better", "half"));
+  await expect.poll(() => readFileSync(file("a.txt"), "utf8")).toBe(lines("better", "5"));
   await finished(id);
   await commitWork(get(id));
   expect(committed()).toBe(lines("better", "5"));
@@ -756,7 +761,7 @@ test("what the user writes and commits while a model words the message stays the
   await cloud.close();
   expect(git("log", "-2", "--format=%s")).toBe("In words\nthe user's\n");
   expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "user"));
-  expect(git("show", "HEAD:b.txt")).toBe(lines("agent", "5"));
+  expect(git("show", "HEAD:b.txt")).toBe(lines("1", "5"));
   saveSettings(DEFAULT_SETTINGS);
 });
 
@@ -810,14 +815,12 @@ test("a commit holds what commands made, moved and changed, and nothing that oth
   await finished(id);
   await createAutoCommit(fleet.sessions)(get(id));
   expect(git("show", "--name-status", "--format=", "--no-renames").trim().split("\n")).toEqual([
-    "M\ta.txt",
     "A\tbytes.bin",
     "D\tgone.txt",
     "A\tlink",
     "A\tlock.json",
     "A\ty.txt",
   ]);
-  expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "6"));
   expect(git("status", "--porcelain")).toBe(" M a.txt\n?? mine.txt\n");
   expect(toasts.get().at(-1)?.text).toContain("left out: a.txt");
 

@@ -4,16 +4,19 @@ import { pathOnHost } from "../../lib/folderAddress.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
 
-const changeOf = ({ before, after, unified, aside }: SessionEventOf<"diff">): KnownChange =>
+const changeOf = ({ before, after, unified, fresh, aside }: SessionEventOf<"diff">): KnownChange =>
   before === undefined || after === undefined
     ? { unified }
-    : { before, after, ...(aside && { isAside: true }) };
+    : { before, after, ...(fresh && { wasCommitted: true }), ...(aside && { isAside: true }) };
 
-/** The same move has also ended the file there. */
+/** The same move has also ended the file there, which is no change of its text. */
 const originsAt = ({ origins = [], ...file }: ChangesOfFile): ChangesOfFile[] =>
   [file, ...origins].map(({ path, changes }) => {
     const last = changes.at(-1);
-    return { path, changes: last && "after" in last && last.after === null ? changes.slice(0, -1) : changes };
+    if (!last || !("after" in last) || last.after !== null) return { path, changes };
+    const { before, wasCommitted } = last;
+    const seen = { before, after: before, ...(wasCommitted && { wasCommitted }) };
+    return { path, changes: [...changes.slice(0, -1), seen] };
   });
 
 type Told = SessionEventOf<"diff"> | SessionEventOf<"conflict_ended"> | SessionEventOf<"changes_undone">;
@@ -67,7 +70,7 @@ function wayBack(steps: readonly Step[]): Step[] {
     if (!("after" in change)) return null;
     const places = change.after === null ? (moves.get(path) ?? []) : [];
     const [nearest = -1] = places.toSorted((a, b) => Math.abs(a - at) - Math.abs(b - at));
-    const reversed = { ...change, before: change.after, after: change.before, isUndo: true };
+    const reversed = { before: change.after, after: change.before, isUndo: true };
     return { path, change: reversed, movedFrom: steps[nearest]?.path, isUndone: true };
   });
   return back.filter((step) => step !== null).reverse();

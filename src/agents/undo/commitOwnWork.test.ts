@@ -55,10 +55,9 @@ it("knows a moved file that was committed there, and came back by an undo", asyn
   const { events } = session;
   const undone = await undoEdits({ root, snapshot: null, events, title: "Before" });
   session.events = [...events, ...undoneEvents(events, undone?.undone ?? [])];
-  writeFileSync(path.join(root, "a.txt"), lines({ 2: "my own", 5: "mine" }));
   session.events = [...session.events, ...(await run("sed -i s/8/eight/ a.txt"))];
   const done = await commit();
-  expect(done?.rest).toContain("a.txt");
+  expect(done?.rest).toBe("");
   expect(git(root, "ls-tree", "--name-only", "HEAD")).toBe("a.txt\n");
-  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 2: "two", 8: "eight" }));
+  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 8: "eight" }));
 });

@@ -6,40 +6,58 @@ import type { CommitAction } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { sessionDisplayTitle } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
-import { findOwnWork, pathToCommit } from "./ownWork.ts";
+import { chooseFiles, findOwnWork, type OwnFile } from "./ownWork.ts";
 
 export interface OwnCommit {
   /** Null when there was nothing to commit. */
   result: CommitActionResult | null;
   message: string;
-  /** Sentences that name what was left out. */
+  /** Sentences that name what was left out, and what others have changed in the rest. */
   rest: string;
 }
 
+/** The user who has pressed a button. Without one, whatever others have a hand in waits. */
+export interface CommitUser {
+  /** Whether to commit these files as well; null to commit nothing. */
+  agreesTo(files: readonly OwnFile[]): Promise<boolean | null>;
+  /** The message is there. */
+  onWritten(): void;
+}
+
 /**
- * Commits what a session has changed, whole and nothing else. `news`: those of its events that count. Null where there is
- * no repository.
+ * Commits what a session has changed: whole files, and nothing else. `news`: those of its events that count. Null where there
+ * is no repository, or the user wants no commit.
  */
 export async function commitOwnWork(
   session: AgentSession,
   news: readonly SessionEvent[],
   folder: string,
   action: CommitAction,
-  /** The message is there. */
-  onWritten = () => {},
+  user?: CommitUser,
 ): Promise<OwnCommit | null> {
   const find = () => findOwnWork(session.events, news, folder, session.extraRoots);
   const seen = await find();
   if (!seen) return null;
-  const paths = seen.files.map(pathToCommit);
-  const message = paths.length > 0 ? await commitMessageFor(paths, folder, seen.diff) : "";
-  onWritten();
+  const inDoubt = seen.files.filter(({ doubt }) => doubt && doubt !== "edited");
+  const agrees = inDoubt.length > 0 && user ? await user.agreesTo(inDoubt) : false;
+  if (agrees === null) return null;
+  const isWanted = ({ doubt }: OwnFile) => !doubt || (doubt === "edited" ? user !== undefined : agrees);
+  const first = chooseFiles(seen, isWanted);
+  if (first.files.length === 0) return { result: null, message: "", rest: first.rest };
+  const paths = first.files.map(({ path }) => path);
+  const diff = first.files.map(({ unified }) => unified).join("\n");
+  const message = await commitMessageFor(paths, folder, diff);
+  user?.onWritten();
   return inCommitTurn(folder, async () => {
-    // Others may have written and committed while a model wrote the message.
-    const { status, files, rest } = (message && (await find())) || seen;
-    if (!message || files.length === 0) return { result: null, message, rest };
+    // Others may have written and committed while a model wrote the message. Where somebody is at work, the file waits.
+    const isSame = ({ path, hash }: OwnFile) =>
+      first.files.some((file) => file.path === path && file.hash === hash);
+    const now = (await find()) ?? seen;
+    const { files, rest } = chooseFiles(now, (file) => isWanted(file) && (!file.doubt || isSame(file)));
+    if (files.length === 0) return { result: null, message, rest };
     const thread = { id: session.id, title: sessionDisplayTitle(session) };
-    const result = await runCommitAction(action, message, status, folder, thread, files);
+    const toCommit = files.map(({ path, hash }) => (hash ? { path, hash } : path));
+    const result = await runCommitAction(action, message, now.status, folder, thread, toCommit);
     notifyWorkspaceChanged();
     return { result, message, rest };
   });

@@ -1,46 +1,71 @@
 /** What of the changes in a folder is a session's own, ready to be committed; and what stays, to be named. */
 
-import type { ChangesOfFile, OwnPart } from "../../lib/fileChanges.ts";
+import type { OwnPart } from "../../lib/fileChanges.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { shortList } from "../../lib/shortList.ts";
-import type { FileToCommit } from "../../services/git/commit.ts";
 import { liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
 import { changesByFile, historyByFile, unclearFiles } from "./agentEdits.ts";
 
+/** A file that can be committed whole. */
+export interface OwnFile {
+  path: string;
+  /** SHA-256 of what was seen; not of what is gone, nor of links. */
+  hash?: string | undefined;
+  /** Against the last commit. */
+  unified: string;
+  /**
+   * Others had begun in it before the agent, or have gone on in it since, or it changed while the agent's commands ran and
+   * nobody can tell by whom.
+   */
+  doubt?: "begun" | "edited" | "unclear" | undefined;
+  /** The folder that is named in its place, where there are too many. */
+  folder?: string;
+}
+
 export interface OwnWork {
   status: GitStatus;
-  files: FileToCommit[];
-  /** For the message. */
-  diff: string;
-  /** Sentences to stand behind others, that name what is left out; "" when nothing is. */
+  files: OwnFile[];
+  /** Files that can't be committed, as nobody can tell what others have done to them. */
+  lost: string[];
+  /** Those to be committed in other places. */
+  elsewhere: string[];
+  /** The files that the agent has moved, with their earlier places. */
+  moves: { path: string; from: string[] }[];
+}
+
+/** What of it is committed, and sentences that name the rest, to stand behind others; "" when there is none. */
+export interface Choice {
+  files: OwnFile[];
   rest: string;
 }
 
 const sentence = (start: string, paths: readonly string[]) =>
-  paths.length > 0 ? ` ${start}: ${shortList(paths)}.` : "";
+  paths.length > 0 ? ` ${start}: ${shortList([...new Set(paths)])}.` : "";
 
-export const pathToCommit = (file: FileToCommit): string => (typeof file === "string" ? file : file.path);
+export const shownName = ({ path, folder }: OwnFile): string => folder ?? path;
 
-/** Where a moved file is left out, it would be lost if the commit told that it is gone from its old place. */
-function withWholeMoves(parts: readonly OwnPart[], files: readonly ChangesOfFile[]): OwnPart[] {
-  const leftOut = new Set(
-    parts.flatMap(({ path, part, isMixed }) => (part === "none" && isMixed ? [path] : [])),
-  );
-  const stay = new Set(
-    files.flatMap(({ path, origins = [] }) =>
-      leftOut.has(path) ? origins.map((origin) => origin.path) : [],
-    ),
-  );
-  return parts.map((part) =>
-    part.part === "all" && !part.hash && stay.has(part.path)
-      ? { path: part.path, part: "none", isMixed: true, unified: "" }
-      : part,
-  );
+export function chooseFiles(work: OwnWork, isTaken: (file: OwnFile) => boolean): Choice {
+  const { files, lost, elsewhere, moves } = work;
+  const taken = new Set(files.filter(isTaken).map(({ path }) => path));
+  const isLeft = (path: string) =>
+    lost.includes(path) || files.some((file) => file.path === path && !taken.has(path));
+  // Where a moved file is left out, it would be lost if the commit told that it is gone from its old place.
+  const staying = new Set(moves.flatMap(({ path, from }) => (isLeft(path) ? from : [])));
+  const chosen = files.filter(({ path, hash }) => taken.has(path) && (hash || !staying.has(path)));
+  const leftOut = files.filter((file) => !chosen.includes(file)).map(shownName);
+  const edited = chosen.filter(({ doubt }) => doubt === "edited").map(shownName);
+  return {
+    files: chosen,
+    rest:
+      sentence("With what others have changed there since", edited) +
+      sentence("Changes that aren't surely the agent's own were left out", [...leftOut, ...lost]) +
+      sentence("To be committed elsewhere", elsewhere),
+  };
 }
 
 /** Those of the files that wait for a commit in other folders than `root`. */
@@ -78,8 +103,6 @@ export async function findOwnWork(
   const status = await getGitStatus(folder);
   if (!status.isRepo) return null;
   const changed = await placesOfChanges(status.changes, folder);
-  const isChanged = (path: string) =>
-    changed.some((file) => (path.endsWith("/") ? file.startsWith(path) : file === path));
   const left = new Set(changesByFile(events, folder).map(({ path }) => path));
   const history = historyByFile(events, folder);
   const touched = new Set(changesByFile(news, folder).flatMap(({ path }) => (left.has(path) ? path : [])));
@@ -91,13 +114,30 @@ export async function findOwnWork(
     ({ path, origins = [] }) =>
       touched.has(path) && [path, ...origins.map((origin) => origin.path)].some((place) => listed.has(place)),
   );
-  const found = await findOwnParts(folder, own);
-  // Git doesn't list where the agent has moved a file when somebody has moved it on, nor when it ignores that place.
-  const known = found.filter(({ path, part, isMixed }) => listed.has(path) || (part === "none" && isMixed));
-  const parts = withWholeMoves(known, own);
-  const mixed = parts.flatMap(({ path, isMixed }) => (isMixed ? [path] : []));
   const unclear = unclearFiles(news);
-  const leftOut = [...new Set([...mixed, ...unclear.filter(isChanged)])];
+  const isUnclear = (path: string) =>
+    unclear.some((name) => path === name || (name.endsWith("/") && path.startsWith(name)));
+  // Single ones are read, to be seen before they are committed.
+  const others = unclear.filter((path) => listed.has(path) && !own.some((file) => file.path === path));
+  const found = await findOwnParts(folder, [...own, ...others.map((path) => ({ path, changes: [] }))]);
+  // Git doesn't list where the agent has moved a file when somebody has moved it on, nor when it ignores that place.
+  const parts = found.filter(({ path, part, isBegun }) => listed.has(path) || (part === "none" && isBegun));
+  const doubtOf = ({ path, isBegun, isEdited }: OwnPart): OwnFile["doubt"] =>
+    (isBegun || isEdited) && isUnclear(path)
+      ? "unclear"
+      : isBegun
+        ? "begun"
+        : isEdited
+          ? "edited"
+          : undefined;
+  const read = new Set(found.map(({ path }) => path));
+  const inFolders = unclear.flatMap((folder) =>
+    folder.endsWith("/")
+      ? changed
+          .filter((path) => path.startsWith(folder) && !path.endsWith("/") && !read.has(path))
+          .map((path): OwnFile => ({ path, unified: "", doubt: "unclear", folder }))
+      : [],
+  );
 
   // What lies beside the folder, in another one, or in a repository within, which has commits of its own.
   const apart = new Set([...touched, ...unclear].filter((path) => liesApart(path, changed)));
@@ -118,13 +158,16 @@ export async function findOwnWork(
   ]);
   return {
     status,
-    files: parts.flatMap(({ path, part, text = "", hash }) => {
-      if (part === "none") return [];
-      return part === "part" ? { path, text } : hash ? { path, hash } : path;
-    }),
-    diff: parts.map(({ unified }) => unified).join("\n"),
-    rest:
-      sentence("Changes that aren't surely the agent's own were left out", leftOut) +
-      sentence("To be committed elsewhere", [...elsewhere]),
+    files: [
+      ...parts.flatMap((part) =>
+        part.part === "all"
+          ? { path: part.path, hash: part.hash, unified: part.unified, doubt: doubtOf(part) }
+          : [],
+      ),
+      ...inFolders,
+    ],
+    lost: parts.flatMap(({ path, part, isBegun }) => (part === "none" && isBegun ? path : [])),
+    elsewhere: [...elsewhere],
+    moves: own.map(({ path, origins = [] }) => ({ path, from: origins.map((origin) => origin.path) })),
   };
 }

@@ -14,6 +14,8 @@ import "./changedFiles.css";
 
 interface Props {
   files: readonly ChangedFile[];
+  /** Names others that changed meanwhile. Without the agent's own, they alone are there to be committed. */
+  unclear?: string;
   root: string;
   session: AgentSession;
   onOpenFile?: ((path: string) => void) | undefined;
@@ -30,12 +32,22 @@ const fileCount = (files: readonly ChangedFile[]) => `${files.length} file${file
 
 /** What the session's agent did to the files, to be looked through, undone or committed. */
 export function ChangedFilesCard(props: Props) {
-  const { files, root, session, onOpenFile, onOpenChanges, onSetReviewed, onSetReverted } = props;
+  const {
+    files,
+    unclear = "",
+    root,
+    session,
+    onOpenFile,
+    onOpenChanges,
+    onSetReviewed,
+    onSetReverted,
+  } = props;
   const { reviewedFiles, changesBar } = useStored(onSettingsChange, loadSettings);
   const [open, toggle] = useOpen("changed files", false);
   const { busy: isUndoing, run: runUndo } = useAction();
   const { live, pending, isReviewed } = reviewStateOf(files, session);
-  if (live.length === 0 || (changesBar === "hide-when-reviewed" && pending.length === 0)) return null;
+  const isHidden = changesBar === "hide-when-reviewed" && pending.length === 0;
+  if (live.length > 0 ? isHidden : !unclear) return null;
 
   const isLocal = root !== "" && !/^(cloud|github):/.test(root);
   const undo = isLocal && onSetReverted ? { session, root, listed: live, setMarks: onSetReverted } : null;
@@ -44,15 +56,19 @@ export function ChangedFilesCard(props: Props) {
   return (
     <section className="changed-files" aria-label="Changed files">
       <header className="changed-files-head">
-        <Disclosure open={open} onClick={toggle} className="changed-files-title">
-          <span>
-            {counted.length > 0 ? `${fileCount(counted)} changed` : `All ${fileCount(live)} reviewed`}
-          </span>
-          {reviewedFiles !== "keep" && counted.length > 0 && reviewedCount > 0 && (
-            <span className="changed-files-note">{reviewedCount} reviewed</span>
-          )}
-          <LineCount add={sum(counted, "add")} del={sum(counted, "del")} />
-        </Disclosure>
+        {live.length === 0 ? (
+          <span className="changed-files-unclear">Also changed meanwhile: {unclear}</span>
+        ) : (
+          <Disclosure open={open} onClick={toggle} className="changed-files-title">
+            <span>
+              {counted.length > 0 ? `${fileCount(counted)} changed` : `All ${fileCount(live)} reviewed`}
+            </span>
+            {reviewedFiles !== "keep" && counted.length > 0 && reviewedCount > 0 && (
+              <span className="changed-files-note">{reviewedCount} reviewed</span>
+            )}
+            <LineCount add={sum(counted, "add")} del={sum(counted, "del")} />
+          </Disclosure>
+        )}
         <div className="changed-files-actions">
           {onOpenChanges && (
             <Button variant="quiet" data-tip="View all edits in Source Control" onClick={onOpenChanges}>
@@ -106,7 +122,7 @@ export function ChangedFilesCard(props: Props) {
           />
         </div>
       </header>
-      {open && (
+      {open && live.length > 0 && (
         <ChangedFilesList
           files={reviewedFiles === "hide" ? pending : live}
           isReviewed={isReviewed}

@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
-import { changesByFile } from "../../agents/undo/agentEdits.ts";
+import { changesByFile, unclearFiles } from "../../agents/undo/agentEdits.ts";
 import { commitOwnWork } from "../../agents/undo/commitOwnWork.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
@@ -27,6 +27,7 @@ import { type CommitAction, loadSettings, onSettingsChange } from "../../service
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../state/keptState.tsx";
 import { AwayNote } from "./AwayNote.tsx";
+import { askAboutDoubts } from "./askAboutDoubts.ts";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
 import { concludeMerge } from "./concludeMerge.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";
@@ -61,12 +62,12 @@ const UNKNOWN: Note = {
 const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
   output ? { text: output + rest, isFailure: true } : { text: note + rest };
 
-/** Those of the changed files that the agent has changed; null where that isn't known of all. */
-function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[]) {
+/** Those of the changed files that the agent has changed; null where that isn't known of all, nor of any. */
+function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[], hasUnclear: boolean) {
   const names = new Set(changed);
   const own = all.filter(({ path }) => names.has(path));
   const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
-  return all.length > 0 && isKnown ? own.map(({ path }) => path) : null;
+  return (all.length > 0 || hasUnclear) && isKnown ? own.map(({ path }) => path) : null;
 }
 
 interface CommitChipProps {
@@ -98,7 +99,10 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
   const { events } = agent;
   const edited = useMemo(() => changesByFile(events, folder ?? ""), [events, folder]);
   const edits = edited.reduce((count, { changes }) => count + changes.length, 0);
-  const own = useMemo(() => ownFiles(edited, next?.files ?? []), [edited, next]);
+  const own = useMemo(
+    () => ownFiles(edited, next?.files ?? [], unclearFiles(events).length > 0),
+    [edited, events, next],
+  );
   // What it merges there is for its branch.
   const files = (isOwnFolder && next?.operation ? next.files : own) ?? [];
   const others = all.filter((file) => !listed.includes(file));
@@ -134,11 +138,12 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
       const isElsewhere = agent.extraRoots || now.isElsewhere;
       if (now.files.length === 0 && !isElsewhere && !isMerging) return finish();
       if (!(await ensureIdentity(folder))) return "";
-      const onWritten = () => setNote({ text: "Working…" });
+      const user = { agreesTo: askAboutDoubts, onWritten: () => setNote({ text: "Working…" }) };
       const done = isMerging
-        ? await concludeMerge(agent, folder, action, now.files, onWritten)
-        : await commitOwnWork(agent, events, folder, action, onWritten);
-      const { result = null, message = "", rest = "" } = done ?? {};
+        ? await concludeMerge(agent, folder, action, now.files, user.onWritten)
+        : await commitOwnWork(agent, events, folder, action, user);
+      if (!done) return "";
+      const { result, message, rest } = done;
       if (!result) return rest ? `Nothing was committed.${rest}` : finish();
       if (result.openPr) setPullRequestMessage(message);
       return { ...noteOf(result, rest), ...(result.ok && { edits }) };

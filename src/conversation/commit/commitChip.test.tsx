@@ -142,16 +142,61 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
     { type: "unclear_changes", paths: ["lock.json"] },
   ] as AgentSession["events"];
   const listed = ["old.txt", "new.txt", "a.txt"];
-  render(<CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />);
+  render(
+    <>
+      <CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />
+      <WindowNotices />
+    </>,
+  );
   await waitFor(() =>
     expect(screen.getByRole<HTMLButtonElement>("button", { name: "Commit" }).disabled).toBe(false),
   );
   await user.click(screen.getByRole("button", { name: "Commit" }));
+  await screen.findByText(/Also changed meanwhile, .*: lock\.json\./);
+  await user.click(screen.getByRole("button", { name: "Leave out" }));
   await screen.findByText(/^Committed\. Changes that aren't surely the agent's own .* out: lock\.json\.$/);
   expect(git(root, "show", "--format=", "--name-status").trim()).toBe("M\ta.txt\nR100\told.txt\tnew.txt");
   expect(git(root, "status", "--porcelain")).toBe("A  mine.txt\n?? film.bin\n?? lock.json\n");
   await user.click(await screen.findByRole("button", { name: "Commit" }));
+  await user.click(await screen.findByRole("button", { name: "Leave out" }));
   await screen.findByText(/^Nothing was committed\..*lock\.json\.$/);
+  await user.click(await screen.findByRole("button", { name: "Commit" }));
+  await user.click(await screen.findByRole("button", { name: "Commit whole" }));
+  await screen.findByText("Committed.");
+  expect(git(root, "status", "--porcelain")).toBe("A  mine.txt\n?? film.bin\n");
+});
+
+test("asks once before it takes a file in which the user had begun, and names one that he has gone on with", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const names = ["a.txt", "b.txt"];
+  const root = createRepository(workspace, "mixed", { "a.txt": "1\n2\n", "b.txt": "1\n2\n" });
+  writeFiles(root, { "a.txt": "agent\nmine\n", "b.txt": "agent\nmine\n" });
+  const events = await edits({ "a.txt": ["1\nmine\n", "agent\nmine\n"], "b.txt": ["1\n2\n", "agent\n2\n"] });
+  render(
+    <>
+      <CommitChip listed={names} agent={session({ workspaceRoot: root, events })} />
+      <WindowNotices />
+    </>,
+  );
+  const press = async (answer: string) => {
+    const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+    await waitFor(() => expect(button.disabled).toBe(false));
+    await user.click(button);
+    await screen.findByText("a.txt also holds changes from before the agent: commit it whole?");
+    await user.click(screen.getByRole("button", { name: answer }));
+  };
+  await press("Cancel");
+  await waitFor(() => expect(screen.queryByRole("status")).toBeNull());
+  expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n M b.txt\n");
+  await press("Leave out");
+  await screen.findByText(
+    /^Committed\. With what others have changed there since: b\.txt\. .* left out: a\.txt\.$/,
+  );
+  expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n");
+  await press("Commit whole");
+  await screen.findByText("Committed.");
+  expect(git(root, "show", "HEAD:a.txt")).toBe("agent\nmine\n");
 });
 
 test("doesn't call committed what the agent has done after the commit", async () => {

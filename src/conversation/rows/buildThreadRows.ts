@@ -38,6 +38,7 @@ function digestOf(fold: ThreadFold): ThreadDigest {
     failed: fold.failed,
     liveLabel: waiting ? WAITING_LABELS[waiting.kind] + server : fold.liveLabel,
     ...(readyPath && { readyPath }),
+    ...(fold.unclear.size > 0 && { unclear: [...fold.unclear] }),
     ...(waiting && { pendingCard: waiting }),
     ...(fold.openBrowserUrl && { openBrowserUrl: fold.openBrowserUrl }),
   };

@@ -134,6 +134,8 @@ export interface ThreadDigest {
   rows: ThreadRow[];
   /** Where the first thing is that the agent created. */
   readyPath?: string;
+  /** Files that changed while commands ran, nobody can tell by whom. */
+  unclear?: readonly string[];
   /** The answer; "" for none. */
   final: string;
   failed: string;

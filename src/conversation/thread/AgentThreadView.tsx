@@ -52,7 +52,11 @@ export function AgentThreadView(given: AgentThreadProps) {
   const [readModel] = useState(createThreadModel);
   const model = useMemo(() => readModel(agent), [readModel, agent]);
   // Undoing and committing need the events behind the files that are shown.
-  const withChanges = useSettledSession(agent, model.changedFiles);
+  const shownChanges = useMemo(
+    () => [model.changedFiles, model.unclear],
+    [model.changedFiles, model.unclear],
+  );
+  const withChanges = useSettledSession(agent, shownChanges);
   const usage = useMemo(() => contextUsageOf(agent), [agent]);
   const actions = useRowActions(props);
   const allow = useAllowKey(model.request, actions);
@@ -64,9 +68,10 @@ export function AgentThreadView(given: AgentThreadProps) {
       {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
       {cloud && <CloudSessionChanges sessionId={cloud.sessionId} live={cloud.live} />}
       {/* What a cloud run has changed doesn't lie in a folder here. */}
-      {!cloud && model.changedFiles.length > 0 && (
+      {!cloud && (model.changedFiles.length > 0 || model.unclear) && (
         <ChangedFiles
           files={model.changedFiles}
+          unclear={model.unclear}
           root={agent.worktree || agent.workspaceRoot || ""}
           session={withChanges}
           onOpenFile={props.onOpenFile}

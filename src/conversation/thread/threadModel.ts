@@ -4,6 +4,7 @@ import { isBusy } from "../../agents/session/record.ts";
 import { hasCompleted, promptsOf, wasStopped } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { shortList } from "../../lib/shortList.ts";
 import { lacksImages, withoutImageText } from "../../services/controlPlane/index.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../changes/changedFiles.ts";
@@ -56,6 +57,8 @@ export interface ThreadModel {
   /** A command that has not ended. */
   runningCommand: string;
   changedFiles: ChangedFile[];
+  /** Names of others that changed meanwhile, in one text; "" without any. */
+  unclear: string;
   openBrowserUrl: string | undefined;
 }
 
@@ -204,6 +207,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       todos: todosOf(last),
       runningCommand: running ? runningCommandOf(last) : "",
       changedFiles: changedFilesOf(turns, session.events),
+      unclear: shortList([...new Set(turns.flatMap(({ digest }) => digest?.unclear ?? []))]),
       openBrowserUrl: newestOf(turns, ({ digest }) => digest?.openBrowserUrl),
     };
   };

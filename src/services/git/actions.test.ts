@@ -289,63 +289,6 @@ it("asks before the hooks of a repository run that came into a trusted folder, n
   expect(asked).toEqual(["unpacked", "inner"]);
 });
 
-it("commits only the given part of a file, though a hook formats and adds the whole one", async () => {
-  const root = createRepository(workspace, "formatted", { "a b.txt": "1\n2\n3\n", "c.txt": "1\n" });
-  writeFiles(root, { "a b.txt": "one\n2\nhalf\n", "c.txt": "one\n" });
-  const hook = path.join(root, ".git/hooks/pre-commit");
-  mkdirSync(path.dirname(hook), { recursive: true });
-  writeFileSync(hook, "#!/bin/sh\nsed -i 's/one$/one;/' *.txt; git add *.txt\n", { mode: 0o755 });
-  trustRoot(root);
-  const files = [{ path: "a b.txt", text: "one\n2\n3\n" }, "c.txt"];
-  expect(await commitFiles("some", files, root)).toEqual(ok);
-  expect(git(root, "show", "HEAD:a b.txt", "HEAD:c.txt")).toBe("one\n2\n3\none;\n");
-  expect(git(root, "log", "--format=%s").split("\n")[0]).toBe("some");
-  expect(await changesOf(root)).toEqual([" M a b.txt"]);
-  expect(readFileSync(path.join(root, "a b.txt"), "utf8")).toBe("one;\n2\nhalf\n");
-});
-
-it.each(["input", "true"])(
-  "commits a part of a file that ends its lines as on Windows (%s)",
-  async (setting) => {
-    const root = createRepository(workspace, `ends ${setting}`, { "a.txt": "1\r\n2\r\n3\r\n" });
-    git(root, "config", "core.autocrlf", setting);
-    writeFiles(root, { "a.txt": "one\r\n2\r\nhalf\r\n" });
-    expect(await commitFiles("some", [{ path: "a.txt", text: "one\r\n2\r\n3\r\n" }], root)).toEqual(ok);
-    expect(git(root, "show", "HEAD:a.txt")).toBe("one\r\n2\r\n3\r\n");
-  },
-);
-
-it("leaves staged what others have staged in the same file, and nothing that an agent has taken back", async () => {
-  const lines = (changes: Record<number, string> = {}) =>
-    Array.from({ length: 40 }, (_, index) => `${changes[index] ?? index}\n`).join("");
-  const root = createRepository(workspace, "staged beside", { "a.txt": lines(), "b.txt": lines() });
-  const user = { 5: "staged", 35: "half" };
-  writeFiles(root, { "a.txt": lines({ 5: "staged" }), "b.txt": lines({ 5: "an agent's try" }) });
-  git(root, "add", "-A");
-  writeFiles(root, { "a.txt": lines({ ...user, 20: "agent" }), "b.txt": lines({ 20: "agent", 35: "half" }) });
-  const parts = ["a.txt", "b.txt"].map((name) => ({ path: name, text: lines({ 20: "agent" }) }));
-  expect(await commitFiles("The agent's", parts, root)).toEqual(ok);
-  expect(git(root, "show", "HEAD:a.txt")).toBe(lines({ 20: "agent" }));
-  expect(git(root, "show", ":a.txt")).toBe(lines({ 5: "staged", 20: "agent" }));
-  expect(await changesOf(root)).toEqual(["MM a.txt", " M b.txt"]);
-});
-
-it("leaves staged whether others have made a file a program, and nothing against what was committed", async () => {
-  const root = createRepository(workspace, "programs", { "a.sh": "1\n", "b.sh": "1\n2\n3\n4\n" });
-  writeFiles(root, { "a.sh": "1\n", "b.sh": "one\n2\n3\n4\n" });
-  git(root, "add", "-A");
-  chmodSync(path.join(root, "b.sh"), 0o755);
-  expect(await commitFiles("The agent's", [{ path: "b.sh", text: "1\n2\n3\n4\n" }], root)).toEqual(ok);
-  expect(git(root, "show", "--summary", "--format=")).toBe(" mode change 100644 => 100755 b.sh\n");
-  expect(git(root, "diff", "--cached", "--summary", "--shortstat")).toMatch(/^ 1 file changed.*\n$/);
-  // As on disks that know no programs.
-  git(root, "config", "core.fileMode", "false");
-  git(root, "update-index", "--chmod=+x", "a.sh");
-  writeFiles(root, { "a.sh": "1\n2\nhalf\n" });
-  expect(await commitFiles("The agent's", [{ path: "a.sh", text: "1\n2\n" }], root)).toEqual(ok);
-  expect(git(root, "diff", "--cached", "--summary", "--", "a.sh")).toMatch("100644 => 100755");
-});
-
 it("commits no line that somebody writes while the files are read", async () => {
   const names = ["a.txt", "b \\ 'c'\n.txt"];
   const root = createRepository(workspace, "writing", Object.fromEntries(names.map((name) => [name, "1\n"])));

@@ -12,7 +12,6 @@ import {
   runStoppable,
   toActionResult,
 } from "./run.ts";
-import { HOLDS_STAGED } from "./stagedParts.ts";
 import { commitUnlessFalse, REFUSE_WHILE_WAITING, unlessWaiting } from "./waiting.ts";
 
 const REFUSED = 3;
@@ -68,8 +67,8 @@ git commit -m ${quoteShellArg(message)} 2>&1 && done=1`,
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
   commitUnlessFalse(root, () => runGit(`commit -m ${quoteShellArg(message)}`, root));
 
-/** A file as it is on disk, which `hash` tells if that matters, or with another text. */
-export type FileToCommit = string | { path: string; text: string } | { path: string; hash: string };
+/** A file as it is on disk, which `hash` tells if that matters. */
+export type FileToCommit = string | { path: string; hash: string };
 
 /** Why `commitFiles` has done nothing, where somebody has written a file since its hash was taken. */
 export const CHANGED_MEANWHILE = "The files were changed in this moment. Try again.";
@@ -83,8 +82,7 @@ export async function commitFiles(
   files: readonly FileToCommit[],
   root?: string,
 ): Promise<GitActionResult> {
-  const seen = files.filter((file) => typeof file !== "string" && "hash" in file);
-  const texts = files.filter((file) => typeof file !== "string" && "text" in file);
+  const seen = files.filter((file) => typeof file !== "string");
   const namesOf = (some: readonly FileToCommit[]) =>
     some.map((file) => quotePath(typeof file === "string" ? file : file.path)).join(" ");
   return runAction(
@@ -99,37 +97,7 @@ ${
   printf '%s\\n' ${seen.map(({ hash }) => quoteShellArg(hash)).join(" ")} >"$list.hashes" || exit 1`
     : ""
 }
-${texts.map(({ text }, index) => `printf %s ${quoteShellArg(text)} >"$list.${index}" || exit 1`).join("\n")}
 ${REFUSE_WHILE_WAITING}
-put_text() {
-  # Where git has left the ends of lines as on Windows, it would not when it is asked for a text alone.
-  case $(git --literal-pathspecs ls-files --eol -- "$2") in i/crlf* | i/mixed*) as=--no-filters ;; *) as="--path=$2" ;; esac
-  blob=$(git hash-object -w "$as" --stdin <"$list.$1" | tee "$list.$1.blob") &&
-    git --literal-pathspecs ls-files --stage --full-name -- "$2" |
-    LC_ALL=C sed "s/ [0-9a-f]* / $blob /" | git update-index --index-info
-}
-# Hooks that format what is committed often add the whole file.
-is_whole() {
-  committed=$(git rev-parse "HEAD:./$2") &&
-    [ "$committed" != "$(cat "$list.$1.blob")" ] && [ "$committed" = "$(git hash-object -- "$2")" ]
-}
-# Of a file in which others have changes too, they may have staged some: lines, or that it is a program.
-parts=$list
-: >"$list.beside"
-${HOLDS_STAGED}
-mode_in() { git ls-tree "$1" -- "./$2" | cut -c 1-6; }
-keep_staged() {
-  text_of "$base:./$1" old && text_of "HEAD:./$1" head && text_of ":./$1" staged || return 0
-  entry=$(git --literal-pathspecs ls-files --stage --full-name -- "$1")
-  committed=$(mode_in HEAD "$1") mode=\${entry%% *}
-  if [ "$mode" = "$(mode_in "$base" "$1")" ]; then mode=$committed; fi
-  if cmp -s "$list.old" "$list.staged" ||
-    ! git merge-file -q "$list.staged" "$list.old" "$list.head" 2>/dev/null || ! holds_staged "$1"
-  then cp "$list.head" "$list.staged"; fi
-  cmp -s "$list.head" "$list.staged" && [ "$mode" = "$committed" ] && return 0
-  blob=$(git hash-object -w --stdin <"$list.staged") &&
-    printf '%s\\n' "$entry" | LC_ALL=C sed "s/^[0-9]* [0-9a-f]* /$mode $blob /" >>"$list.beside"
-}
 is_as_seen() {
   [ -s "$list.seen" ] || return 0
   if command -v sha256sum >/dev/null; then sum="sha256sum"
@@ -141,7 +109,7 @@ tip() { git rev-parse --verify --quiet HEAD; }
 fill() {
   base=$(tip)
   if [ "$base" ]; then git read-tree --reset "$base"; else git read-tree --empty; fi &&
-    git update-index --add --remove --replace -z --stdin <"$list" 2>&1${texts.map(({ path }, index) => ` &&\n    put_text ${index} ${quotePath(path)}`).join("")}
+    git update-index --add --remove --replace -z --stdin <"$list" 2>&1
 }
 export GIT_INDEX_FILE="$list.index"
 cp -p "$records/index" "$GIT_INDEX_FILE" 2>/dev/null
@@ -149,15 +117,10 @@ cp -p "$records/index" "$GIT_INDEX_FILE" 2>/dev/null
 while fill || exit 1; [ "$(tip)" != "$base" ]; do :; done
 is_as_seen || { echo ${quoteShellArg(CHANGED_MEANWHILE)}; exit 1; }
 git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
-again=
-${texts.map(({ path }, index) => `if is_whole ${index} ${quotePath(path)}; then put_text ${index} ${quotePath(path)} && again=1 || exit 1; fi`).join("\n")}
-if [ "$again" ]; then git commit -q --amend --no-verify --no-edit 2>&1 || exit 1; fi
 unset GIT_INDEX_FILE
-${texts.map(({ path }) => `keep_staged ${quotePath(path)}`).join("\n")}
 # Other agents lock the index for moments. An old one would take the files back with the next commit.
 for pause in 1 1 3 0; do
-  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 &&
-    { [ ! -s "$list.beside" ] || git update-index --index-info <"$list.beside" 2>&1; } && exit
+  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 && exit
   sleep $pause
 done
 exit 1`,

@@ -7,7 +7,7 @@ import { readGit, runAction, runScript } from "./run.ts";
  * Shell text that needs a place for files in "$parts". `holds_staged <file>`: whether the file has all that
  * "$parts.staged" adds to the last commit. What it has lost since was an agent's, or is given up.
  */
-export const HOLDS_STAGED = `text_of() { git cat-file blob "$1" 2>/dev/null >"$parts.$2"; }
+const HOLDS_STAGED = `text_of() { git cat-file blob "$1" 2>/dev/null >"$parts.$2"; }
 holds_staged() {
   text_of "HEAD:./$1" head && text_of "$(git hash-object -w -- "$1")" now && cp "$parts.now" "$parts.both" &&
     git merge-file -q "$parts.both" "$parts.head" "$parts.staged" 2>/dev/null && cmp -s "$parts.now" "$parts.both"

@@ -6,7 +6,7 @@ import type { TextDocument } from "../../app/documents/textDocument.ts";
 import { replaceText } from "../../app/documents/textEdits.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useDraft } from "../../app/useDraft.ts";
-import { mergeText } from "../../lib/mergeText.ts";
+import { merge } from "../../lib/merge.ts";
 import { baseName } from "../../lib/paths.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
@@ -143,8 +143,8 @@ export function InlineEdit({ document, range, hidden, onReview, ...props }: Inli
 
 /** One step for undo. What was changed in the file elsewhere stays; answers false when that can't be. */
 function applyText({ model }: TextDocument, part: EditedPart, text: string): boolean {
-  const { text: next, clashes } = mergeText(model.getValue(1), wholeText(part), text);
-  if (next === null || clashes) return false;
+  const next = merge(wholeText(part), text, model.getValue(1));
+  if (next === null) return false;
   replaceText(model, next.replaceAll("\n", model.getEOL()));
   return true;
 }

@@ -5,7 +5,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
-import { agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
+import { AGENT_WORKTREES, agentWorktreeOf, projectOf } from "../../lib/agentWorktrees.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
 import { baseName } from "../../lib/paths.ts";
 import {
@@ -53,6 +53,12 @@ export function WorktreesPage() {
         </SettingsRow>
       </SettingsSection>
       <WorktreeList key={root} root={root} />
+      <SettingsSection title="Your own tools">
+        <SettingsRow
+          label="Formatters and test runners"
+          description={`Agents’ worktrees lie in ${AGENT_WORKTREES}, inside your project. Some tools look there, too, when you run them on the whole project. Tell those to leave the folder .tarnwick out: for instance with the line “.tarnwick/” in .prettierignore, or “**/.tarnwick/**” in the “exclude” of vitest, or “/\\.tarnwick/” in the “testPathIgnorePatterns” of jest.`}
+        />
+      </SettingsSection>
     </>
   );
 }

@@ -4,6 +4,8 @@ import { readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { BUILD_SETTINGS_META, type BuildSettings, DEFAULT_BUILD_SETTINGS } from "../src/lib/buildSettings.ts";
 
+import { releasedCommit } from "./release.ts";
+
 export interface BuildSource {
   /** Folder that holds package.json and the UI bundle `dist`. */
   root: string;
@@ -15,7 +17,7 @@ export function computeBuildSettings({ root, isPackaged, env }: BuildSource): Bu
   const settings: BuildSettings = {
     ...DEFAULT_BUILD_SETTINGS,
     version: readVersion(root),
-    commit: readCommit(root),
+    commit: releasedCommit(root) || readCommit(root),
     buildTime: readBuildTime(root),
     githubOAuthClientId: env.TARNWICK_GITHUB_CLIENT_ID ?? DEFAULT_BUILD_SETTINGS.githubOAuthClientId,
     githubAppSlug: env.TARNWICK_GITHUB_APP ?? DEFAULT_BUILD_SETTINGS.githubAppSlug,

@@ -51,14 +51,12 @@ export interface ControlPlaneSearch {
   root: string;
   instance: string;
   userDataFolder: string;
-  isPackaged: boolean;
 }
 
 export async function findControlPlane(search: ControlPlaneSearch): Promise<ControlPlanePlace> {
-  const { usual, root, instance, userDataFolder, isPackaged } = search;
+  const { usual, root, instance, userDataFolder } = search;
   const team = readTeamServer(userDataFolder);
-  // An installed application signs in to the cloud.
-  if (team || isPackaged || !isManaged(usual, root)) return { base: team ?? usual, port: null, isOwn: false };
+  if (team || !isManaged(usual, root)) return { base: team ?? usual, port: null, isOwn: false };
   const named = Boolean(process.env.TARNWICK_CONTROL_PLANE_URL);
   return { ...(await claimServiceAddress(usual, { instance, named })), isOwn: true };
 }

@@ -16,6 +16,8 @@ export interface MainWindowOptions {
   isQuitting: () => boolean;
   /** Commands that waited for a page to take them; asked at the first load of every window. */
   takePendingCommands: () => MenuCommand[];
+  /** At each load of its page. */
+  onLoaded: () => void;
   onClosed: () => void;
 }
 
@@ -86,6 +88,7 @@ export function createMainWindow(platform: Platform, options: MainWindowOptions)
     });
     window.on("loaded", () => {
       loaded = true;
+      options.onLoaded();
       const waiting = [...options.takePendingCommands(), ...queued];
       queued = [];
       for (const command of waiting) emit(window.page, "menu:command", command);

@@ -24,6 +24,7 @@ import { buildAppMenu } from "./menu.ts";
 import { claimOrchestratorAddress, createOrchestrator } from "./orchestrator.ts";
 import type { HostApp, Platform } from "./platform/types.ts";
 import { registerPrompt } from "./prompt.ts";
+import { noteThatItCameUp } from "./release.ts";
 import { registerRemoteControl } from "./remoteControl.ts";
 import { createResponsePolicy } from "./security.ts";
 import { instanceOf, type ServiceAddress } from "./serviceAddress.ts";
@@ -77,7 +78,7 @@ export async function startShell(platform: Platform, root: string, programs?: st
 interface Surroundings {
   /** The folder of the packed services. */
   programs: string | undefined;
-  /** As it was built: updates come from there, whatever server the user has chosen. */
+  /** As it was built, whatever server the user has chosen. */
   build: BuildSettings;
   /** The same object for as long as the shell runs. */
   settings: BuildSettings;
@@ -100,7 +101,6 @@ async function findSurroundings(root: string, app: HostApp, programs?: string): 
       root,
       instance,
       userDataFolder: app.folder("userData"),
-      isPackaged,
     }),
   ]);
   const ports = [orchestrator.port, controlPlane.port];
@@ -145,6 +145,9 @@ function runShell(
     isAllowedUrl,
     isQuitting: () => isQuitting,
     takePendingCommands,
+    onLoaded: () => {
+      if (app.isPackaged) noteThatItCameUp(root);
+    },
     onClosed: () => {
       if (!isMac) overlay.destroyOverlay();
     },
@@ -158,7 +161,7 @@ function runShell(
     openFullVaro: (link) =>
       sendMenuCommand(link ? { command: "show-target", arg: link } : { command: "open-module", arg: "varo" }),
   });
-  const updater = createUpdater(platform, surroundings.build, getWindow);
+  const updater = createUpdater(platform, settings, getWindow);
 
   app.setAbout({
     name: "Tarnwick",
@@ -291,8 +294,7 @@ function createServices(platform: Platform, root: string, surroundings: Surround
       // The new server must not get the old one's token.
       await Promise.all([orchestrator.setModelAuth(null), controlPlane?.stop()]);
       const { build } = surroundings;
-      const { isPackaged } = app;
-      const place = await findControlPlane({ ...common, usual: build.controlPlaneBase, isPackaged });
+      const place = await findControlPlane({ ...common, usual: build.controlPlaneBase });
       surroundings.isSafe = place.port?.isSafe ?? Promise.resolve(true);
       Object.assign(settings, withControlPlane(build, place.base, place.isOwn));
       controlPlane = createControlPlane({ ...account, address: place });

@@ -31,13 +31,14 @@ export interface Updater {
 
 export function createUpdater(
   platform: Platform,
+  /** Asked at each check: a team's server hands out its own releases. */
   settings: Pick<BuildSettings, "version" | "downloadsBase">,
   getWindow: () => HostWindow | null,
 ): Updater {
   const { app } = platform;
   const trackFile = path.join(app.folder("userData"), "update-channel.json");
   const folder = path.join(app.folder("userData"), "updates");
-  const feed = `${settings.downloadsBase}/desktop`;
+  const feed = () => `${settings.downloadsBase}/desktop`;
   let track = parseTrack(readPreference(trackFile, "channel"));
   let lastStatus: UpdateStatus | null = null;
   let downloaded: { file: string; release: Release } | null = null;
@@ -73,7 +74,7 @@ export function createUpdater(
     try {
       const { findRelease } = await loadFeed();
       const release = await findRelease(
-        feed,
+        feed(),
         feedChannel(checkedTrack),
         settings.version,
         AbortSignal.timeout(30_000),
@@ -106,7 +107,7 @@ export function createUpdater(
       },
     };
     loadFeed()
-      .then(({ downloadRelease }) => downloadRelease(feed, release, folder, options))
+      .then(({ downloadRelease }) => downloadRelease(feed(), release, folder, options))
       .then((file) => {
         if (download !== current) return;
         downloaded = { file, release };

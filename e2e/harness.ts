@@ -1,7 +1,7 @@
 /** Starts the real application for a test: its own home, data, ports and services, no display. */
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -22,6 +22,8 @@ export interface StartOptions {
   env?: Record<string, string>;
   /** Another entry script than the application's. */
   entry?: string;
+  /** Of an installed build, which chooses its own folders and the account's address. */
+  launcher?: string;
   /** One that runs already, for several people in a workspace. */
   controlPlaneUrl?: string;
   /** Runs before the start, with the home folder that the application will see. */
@@ -69,18 +71,33 @@ function lookAgainAndAgain(page: Page): void {
   };
 }
 
+/** An installed build opens its debugging to nobody: its browser is asked instead. */
+async function debuggedBrowser(home: string, port: number): Promise<string> {
+  const file = path.join(home, "browser.sh");
+  const command = `exec chromium --remote-debugging-port=${port} --remote-debugging-address=127.0.0.1 "$@"`;
+  await writeFile(file, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
+  return file;
+}
+
+/** Where the account is, as the window knows it. */
+const accountOf = (page: Page): Promise<string> =>
+  page.$eval(
+    'meta[name="tarnwick-build"]',
+    (meta) => JSON.parse(meta.getAttribute("content") ?? "").webAppBase,
+  );
+
 export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
-  if (!options.entry) await buildChanges();
+  if (!options.entry && !options.launcher) await buildChanges();
   const home = options.home ?? (await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-")));
-  const userData = path.join(home, "data");
+  const userData = path.join(home, options.launcher ? ".config/Tarnwick" : "data");
   await mkdir(userData, { recursive: true });
   await options.prepare?.(home);
   const debugPort = await freePort();
   const orchestratorPort = await freePort();
   const controlPlanePort = await freePort();
   const orchestratorUrl = `http://127.0.0.1:${orchestratorPort}`;
-  const controlPlaneUrl = options.controlPlaneUrl ?? `http://127.0.0.1:${controlPlanePort}`;
-  const env = {
+  let controlPlaneUrl = options.controlPlaneUrl ?? `http://127.0.0.1:${controlPlanePort}`;
+  const env: NodeJS.ProcessEnv = {
     ...process.env,
     HOME: home,
     XDG_CONFIG_HOME: "",
@@ -97,9 +114,11 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     ...(options.controlPlaneUrl && { TARNWICK_NO_CLOUD_SPAWN: "1" }),
     ...options.env,
   };
+  if (options.launcher) env.TARNWICK_CHROMIUM = await debuggedBrowser(home, debugPort);
   const entry = options.entry ?? path.join(ROOT, "desktop", "main.js");
+  const [program, ...first] = options.launcher ? [options.launcher] : [process.execPath, entry];
   const launch = (args: string[]) =>
-    spawn(process.execPath, [entry, ...args], { cwd: home, env, stdio: ["ignore", "pipe", "pipe"] });
+    spawn(program as string, [...first, ...args], { cwd: home, env, stdio: ["ignore", "pipe", "pipe"] });
 
   let output = "";
   const startedAt = Date.now();
@@ -111,7 +130,9 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     for (const deadline = Date.now() + START_MS; ; await delay(50)) {
       const value = await read().catch(() => null);
       if (value) return value;
-      if (hasEnded()) throw new Error(`The shell ended with ${shell.exitCode ?? shell.signalCode}.`);
+      // An installed build that updates itself goes on in another process.
+      if (hasEnded() && !options.launcher)
+        throw new Error(`The shell ended with ${shell.exitCode ?? shell.signalCode}.`);
       if (Date.now() > deadline) throw new Error(`Waited too long for ${what}.`);
     }
   }
@@ -153,6 +174,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
 
   try {
     const window = await connect();
+    if (options.launcher) controlPlaneUrl = await accountOf(window.page);
     if (!options.entry) await poll(`the service at ${controlPlaneUrl}`, () => fetch(controlPlaneUrl));
     const tarnwick: Tarnwick = {
       ...window,

@@ -2,8 +2,6 @@
  * Packs the local service for computers that are reached over SSH: one archive with the service, the Node.js that
  * runs it, and the native parts for this kind of computer. Usage: node scripts/packService.ts <archive>
  */
-import { spawn } from "node:child_process";
-import { once } from "node:events";
 import {
   createWriteStream,
   existsSync,
@@ -17,9 +15,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
-import { pipeline } from "node:stream/promises";
-import { promisify } from "node:util";
-import { gzip } from "node:zlib";
+import { writeArchive } from "./archive.ts";
 import { bundle, PACKAGES } from "./bundle.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
@@ -30,9 +26,6 @@ const APART = [
   "system/limitedWorkThread.ts",
   "tarnwick-orchestrator/git/procedure.ts",
 ];
-
-const PIECE_BYTES = 8 * 1024 * 1024;
-const PIECES_AT_ONCE = 4;
 
 const [archive] = process.argv.slice(2);
 if (!archive) throw new Error("Name the archive to write.");
@@ -46,7 +39,10 @@ try {
   const start = '#!/bin/sh\nfolder=$(dirname "$0")\nexec "$folder/node" "$folder/service.js" "$@"\n';
   writeFileSync(path.join(folder, "tarnwick-orchestratord"), start, { mode: 0o755 });
   const packed = `${folder}.tgz`;
-  await pack(packed);
+  await writeArchive(createWriteStream(packed), {
+    args: ["--dereference", "-C", folder, "."],
+    modified: new Date(0),
+  });
   renameSync(packed, target);
 } finally {
   rmSync(folder, { recursive: true, force: true });
@@ -62,35 +58,6 @@ async function bundleService(): Promise<void> {
       chunkFileNames: "[name].js",
     },
   );
-}
-
-/** Somebody waits for it, so several pieces are compressed at once. Behind each other they are one archive. */
-async function* compress(content: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
-  const pieces: Promise<Buffer>[] = [];
-  let chunks: Buffer[] = [];
-  let size = 0;
-  const endPiece = () => {
-    pieces.push(promisify(gzip)(Buffer.concat(chunks)));
-    chunks = [];
-    size = 0;
-  };
-  for await (const chunk of content) {
-    chunks.push(chunk);
-    size += chunk.length;
-    if (size < PIECE_BYTES) continue;
-    endPiece();
-    if (pieces.length === PIECES_AT_ONCE) yield (await pieces.shift()) as Buffer;
-  }
-  endPiece();
-  for (const piece of pieces) yield await piece;
-}
-
-async function pack(archive: string): Promise<void> {
-  const tar = spawn("tar", ["-chf", "-", "-C", folder, "."], { stdio: ["ignore", "pipe", "inherit"] });
-  const ended = once(tar, "close");
-  await pipeline(tar.stdout, compress, createWriteStream(archive));
-  const [code] = await ended;
-  if (code !== 0) throw new Error(`tar has ended with ${code}.`);
 }
 
 /** As a link, which tar follows. */

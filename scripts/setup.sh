@@ -24,16 +24,7 @@ if ! is_installed; then
   fi
 fi
 
-has_browser() {
-  [ -n "${TARNWICK_CHROMIUM:-}" ] && return 0
-  local name
-  for name in chromium chromium-browser google-chrome google-chrome-stable microsoft-edge; do
-    command -v "$name" >/dev/null && return 0
-  done
-  [ -d "/Applications/Google Chrome.app" ] || [ -d "/Applications/Chromium.app" ] ||
-    [ -d "/Applications/Microsoft Edge.app" ]
-}
-
+. scripts/missingPrograms.sh
 packages=()
 if [ "${1:-}" != "--server" ] && ! has_browser; then
   packages+=(chromium)
@@ -62,14 +53,8 @@ if [ ${#packages[@]} -gt 0 ]; then
     say "Installing ${packages[*]} …"
     install_packages "${packages[@]}" || { say "Could not install ${packages[*]}. Install them and run this again."; exit 1; }
   else
-    if command -v apt-get >/dev/null; then command="sudo apt-get install -y ${packages[*]}"
-    elif command -v dnf >/dev/null; then command="sudo dnf install -y ${packages[*]}"
-    elif command -v pacman >/dev/null; then command="sudo pacman -S ${packages[*]}"
-    elif command -v zypper >/dev/null; then command="sudo zypper install ${packages[*]}"
-    elif command -v brew >/dev/null; then command="brew install ${packages[*]}"
-    else command="install: ${packages[*]}"; fi
     say "These are missing: ${packages[*]}. Run this once, then start again:"
-    say "  $command"
+    say "  $(command_for "${packages[@]}")"
     exit 1
   fi
 fi

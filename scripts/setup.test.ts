@@ -17,7 +17,7 @@ let clone: string;
 let env: NodeJS.ProcessEnv;
 beforeEach(() => {
   clone = tempFolder();
-  for (const script of ["setup.sh", "demandWritable.sh"])
+  for (const script of ["setup.sh", "demandWritable.sh", "missingPrograms.sh"])
     cpSync(path.join(import.meta.dirname, script), path.join(clone, "scripts", script));
   writeJson(path.join(clone, "package.json"), { name: "clone", version: "1.0.0" });
   env = { ...process.env, HOME: clone, npm_config_cache: path.join(clone, "cache") };

@@ -1,4 +1,4 @@
-/** The local service, packed for computers that are reached over SSH. Only a source checkout can do it. */
+/** The local service, packed for computers that are reached over SSH. */
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { createReadStream, existsSync } from "node:fs";

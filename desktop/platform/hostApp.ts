@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync, readdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { isInstalled } from "../release.ts";
 import { createEvents } from "./events.ts";
 import { sayFatal } from "./system/fatal.ts";
 import { acquireInstance, type InstanceLock } from "./system/singleInstance.ts";
@@ -98,8 +99,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => quit());
 
   const app: HostApp = {
-    // An installed build holds compiled scripts.
-    isPackaged: !import.meta.filename.endsWith(".ts"),
+    isPackaged: isInstalled(APP_ROOT),
     args,
     get components() {
       return { chromium: options.browserVersion(), node: process.versions.node, v8: process.versions.v8 };

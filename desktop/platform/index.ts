@@ -44,7 +44,10 @@ export function createPlatform(): Platform {
     registerLinkHandler(scheme, name) {
       if (headless) return;
       const entry = process.argv[1] ? [path.resolve(process.argv[1])] : [];
-      const command = [process.execPath, ...process.execArgv, ...entry];
+      // What is installed goes away with its version; the launcher beside it stays.
+      const command = app.isPackaged
+        ? [path.join(APP_ROOT, "../tarnwick")]
+        : [process.execPath, ...process.execArgv, ...entry];
       registerLinkHandler({ scheme, name, icon: path.join(APP_ROOT, "public", "logo.png"), command }).catch(
         (error: Error) => console.error(`[shell] ${scheme}: links stay unregistered: ${error.message}`),
       );

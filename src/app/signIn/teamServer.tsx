@@ -43,7 +43,8 @@ export async function askAboutServer(address: string): Promise<boolean> {
       <>
         <p>
           A link asks for this. Go on only if <strong className="selectable">{address}</strong> is your team's
-          server: it answers your agents, and gets what they read and the code of the folders that you open.
+          server: it answers your agents, gets what they read and the code of the folders that you open, and
+          hands out new versions of Tarnwick.
         </p>
         {loadSettings().remoteControl && <p>Remote Control is switched off until you allow it there.</p>}
         {isSignedIn() && (

@@ -1,0 +1,20 @@
+/** What an installed build knows of itself; a source checkout has no such file. */
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+const fileIn = (root: string) => path.join(root, "release.json");
+
+export const isInstalled = (root: string): boolean => existsSync(fileIn(root));
+
+/** Of what it was built from; "" in a source checkout, where git knows it. */
+export const releasedCommit = (root: string): string =>
+  isInstalled(root) ? (JSON.parse(readFileSync(fileIn(root), "utf8")) as { commit: string }).commit : "";
+
+/** Its window has stood. A version without this note gives way to the one before when it ends with an error. */
+export function noteThatItCameUp(root: string): void {
+  try {
+    writeFileSync(path.join(root, "came-up"), "");
+  } catch {
+    // Installed where this user may not write, it is updated by somebody else.
+  }
+}

@@ -28,6 +28,9 @@ export interface Listing {
   repositories: string[];
 }
 
+/** Of a large repository, what git has seen takes megabytes: with agents at work, it isn't written at each look. */
+const NOTE_MS = 30_000;
+
 /** A folder without a repository may be a whole disk. */
 const PATIENCE_MS = 10_000;
 
@@ -59,6 +62,7 @@ export class WorkTree {
   #gitDir = "";
   /** Where the folder has no repository, an empty one stands in, in which every file is new. */
   #isStandIn = false;
+  #notedAt = 0;
   #isTooLarge = false;
   #repositories: readonly string[] = [];
   #merging: Merging | null = null;
@@ -186,7 +190,15 @@ export class WorkTree {
   /** `isRead`: the index holds the commit, and neither what was staged nor a former one. */
   async #status(isRead = false): Promise<Listing> {
     const flags = ["--porcelain=v2", "--branch", "-z", "--no-renames", "--no-ahead-behind", "--show-stash"];
-    const args = [...LOOK, "status", ...flags, "--ignore-submodules=all"];
+    const mayNote = Date.now() - this.#notedAt > NOTE_MS;
+    if (mayNote) this.#notedAt = Date.now();
+    const args = [
+      ...(mayNote ? [] : ["--no-optional-locks"]),
+      ...LOOK,
+      "status",
+      ...flags,
+      "--ignore-submodules=all",
+    ];
     const prefix = this.#prefix ?? "";
     const listing: Listing = {
       head: "",

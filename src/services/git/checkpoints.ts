@@ -168,8 +168,15 @@ case $dir in
 esac
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
-changes=$(GIT_OPTIONAL_LOCKS=0 git -c index.threads=true status --porcelain --untracked-files=no --no-renames \\
-  --ignore-submodules=dirty) || exit 1
+export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
+names="$GIT_INDEX_FILE.names"
+trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
+if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
+# While files are in conflict, nothing counts as staged.
+staged=$(git write-tree 2>/dev/null) || staged=$clean
+add_changed() { git -c core.safecrlf=false -c index.threads=true add --update --ignore-errors; }
+# The longest work of all. What is new and what is passed over is found meanwhile.
+add_changed &
 # New files by their names, then with a "/" those that git is told to take for unchanged, or to leave alone.
 listed=$({ git -c core.quotePath=false ls-files -v --cached --others --exclude-standard || echo '! '; } |
   LC_ALL=C sed -n -e 's/^? //p' -e t -e 's|^[a-zS!] |/&|p')
@@ -179,29 +186,20 @@ case $listed in
   *"$newline/"*) new=\${listed%%"$newline/"*}; unwatched=\${listed#"$new"} ;;
   *) new=$listed; unwatched= ;;
 esac
-staged=$clean; files=$clean; left="0 0"
-if ${restoring ? ":" : '[ "$changes$listed" ]'}; then
-  export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
-  names="$GIT_INDEX_FILE.names"
-  trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
-  if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
-  # While files are in conflict, nothing counts as staged.
-  case $newline$changes in *"$newline"[!\\ ]*) staged=$(git write-tree 2>/dev/null) || staged=$clean ;; esac
-  watch_again() {
-    printf '%s\\n' "$unwatched" | LC_ALL=C sed -n "s|^/$1 ||p" | git update-index "$2" --stdin
-  }
-  # A restore overwrites these as well.
-  if [ "$unwatched" ]; then
-    watch_again '[a-z]' --no-assume-unchanged || exit 1
-    # In a sparse checkout these aren't there.
-    [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
-  fi
-  case $unwatched$newline$changes in
-    /* | *"$newline"/* | *"$newline"?[!\\ ]*) git -c core.safecrlf=false add --update --ignore-errors || exit 1 ;;
-  esac
-  ${ADD_NEW_FILES}
-  ${restoring ? addOverwritten(restoring) : ""}
+wait $! || exit 1
+left="0 0"
+watch_again() {
+  printf '%s\\n' "$unwatched" | LC_ALL=C sed -n "s|^/$1 ||p" | git update-index "$2" --stdin
+}
+# A restore overwrites these as well.
+if [ "$unwatched" ]; then
+  watch_again '[a-z]' --no-assume-unchanged || exit 1
+  # In a sparse checkout these aren't there.
+  [ "$(git config --bool core.sparseCheckout)" = true ] || watch_again '[Ss]' --no-skip-worktree || exit 1
+  add_changed || exit 1
 fi
+${ADD_NEW_FILES}
+${restoring ? addOverwritten(restoring) : ""}
 ${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ] && [ "$left" = "0 0" ]; then exit 0; fi'}
 [ "$head" ] || head=$(git commit-tree -m "no commit yet" "$clean") || exit 1
 set -- -p "$head"
@@ -243,7 +241,11 @@ export async function createCheckpoint(
     root,
     { keepsFiles: true },
   );
-  if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
+  if (code !== 0) {
+    // As the user knows the index, which git has read a copy of.
+    const reason = stderr.trim().replaceAll(/\.checkpoint\.\d+/g, "");
+    throw new Error(`The files could not be recorded: ${reason || `exit code ${code}`}`);
+  }
   const [sha = "", ...left] = stdout.trim().split(" ");
   return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref, ...readLeftOut(left.join(" ")) } : null;
 }

@@ -37,7 +37,14 @@ elif [ -f "$dir/sequencer/todo" ]; then
 else echo; fi`;
 
 /** How many commits wait for a push, where that goes elsewhere than the branch follows. */
-const PRINT_UNPUSHED = `pushed=$(git -c push.default=current rev-parse --abbrev-ref '@{push}' 2>/dev/null)
+const PRINT_UNPUSHED = `pushed=
+# Nothing was ever pushed or fetched where a repository has only branches of its own.
+for place in refs/remotes packed-refs reftable commondir; do
+  if [ -e "$dir/$place" ]; then
+    pushed=$(git -c push.default=current rev-parse --abbrev-ref '@{push}' 2>/dev/null)
+    break
+  fi
+done
 case \${status%%'
 '*} in
   *"...$pushed" | *"...$pushed "*) ;;

@@ -6,10 +6,11 @@ import { joinPath, pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { shortList } from "../../lib/shortList.ts";
 import { liesApart, placesOfChanges } from "../../services/git/commitActions.ts";
+import { readGit } from "../../services/git/run.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import type { GitStatus } from "../../services/git/statusParser.ts";
 import { findOwnParts } from "../../services/orchestrator/index.ts";
-import { changesByFile, historyByFile, unclearFiles } from "./agentEdits.ts";
+import { changesByFile, historyByFile } from "./agentEdits.ts";
 
 /** A file that can be committed whole. */
 export interface OwnFile {
@@ -90,6 +91,25 @@ async function waitingIn(
   return (await Promise.all(waiting)).flat();
 }
 
+/** Files that changed beside the agent's commands, but for those that somebody has committed since. */
+async function findUnclear(events: readonly SessionEvent[], root: string): Promise<string[]> {
+  const times = new Map<string, number>();
+  for (const event of events)
+    if (event.type === "unclear_changes")
+      for (const path of event.paths) times.set(path, Date.parse(event.at) || 0);
+  if (times.size === 0) return [];
+  const since = new Date(Math.min(...times.values())).toISOString();
+  const log = await readGit(
+    `-c core.quotePath=false log --since=${since} --format=%x01%ct --name-only --relative --`,
+    root,
+  );
+  for (const commit of log?.split("\x01") ?? []) {
+    const [time, ...names] = commit.split("\n");
+    for (const name of names) if (Number(time) * 1000 > (times.get(name) ?? Infinity)) times.delete(name);
+  }
+  return [...times.keys()];
+}
+
 /**
  * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
  * events that no commit has been tried with, or only in vain. Null where there is no repository.
@@ -114,7 +134,7 @@ export async function findOwnWork(
     ({ path, origins = [] }) =>
       touched.has(path) && [path, ...origins.map((origin) => origin.path)].some((place) => listed.has(place)),
   );
-  const unclear = unclearFiles(news);
+  const unclear = await findUnclear(news, folder);
   const isUnclear = (path: string) =>
     unclear.some((name) => path === name || (name.endsWith("/") && path.startsWith(name)));
   // Single ones are read, to be seen before they are committed.

@@ -164,6 +164,10 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   await user.click(await screen.findByRole("button", { name: "Commit whole" }));
   await screen.findByText("Committed.");
   expect(git(root, "status", "--porcelain")).toBe("A  mine.txt\n?? film.bin\n");
+  // From now on it is the user's own.
+  writeFiles(root, { "lock.json": "mine" });
+  await user.click(await screen.findByRole("button", { name: "Commit" }));
+  await screen.findByText("There is nothing to commit.");
 });
 
 test("asks once before it takes a file in which the user had begun, and names one that he has gone on with", async () => {

@@ -46,6 +46,8 @@ export interface FolderNews {
   changed: boolean;
   /** Folders that git ignores and in which something has changed, relative to the watched one. */
   ignoredFolders: readonly string[];
+  /** The system has no watches left, so changes are found later. */
+  lacksWatches?: true;
 }
 export interface FileContent {
   path: string;

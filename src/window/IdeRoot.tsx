@@ -2,7 +2,7 @@ import { type ComponentProps, useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { saveWaitingTexts } from "../app/documents/documents.ts";
-import { showError } from "../app/notices/notices.ts";
+import { showError, showToast } from "../app/notices/notices.ts";
 import { isCoveredByDialog, onCommandKey, onDialogsChange, useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
@@ -47,6 +47,12 @@ const SettingsWindow = whenOpened(async () => (await import("../settings/index.t
 type Panel =
   { name: "palette" | "models" | "files" | "commands" | "checkpoints" } | { name: "settings"; page: string };
 const FIRST_PAGE = "general";
+
+const tellWatchesLack = () =>
+  showToast({
+    text: "The system has no file watches left for Tarnwick, so it looks through your folders every few seconds instead: what other programs change shows later. For more watches, run: sudo sysctl fs.inotify.max_user_watches=1048576",
+    duration: 0,
+  });
 
 /** The main window of a signed-in user, with what it tells the shell and takes from it. */
 export function IdeRoot() {
@@ -106,7 +112,7 @@ export function IdeRoot() {
   useEffect(saveLeftTexts, []);
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
-  useEffect(followOpenFolders, []);
+  useEffect(() => followOpenFolders(tellWatchesLack), []);
   return (
     <>
       <AgentsWindow

@@ -6,8 +6,6 @@ import type { CloudPlace } from "./indexCalls.ts";
 import type { IndexMessage, IndexOrder } from "./indexProcess.ts";
 
 const PROGRAM = path.join(import.meta.dirname, "indexProcess.ts");
-/** Where the system has no room for a watch. */
-const UNWATCHED_MS = 60_000;
 
 const isOfGit = (file: string) => /^(\.git|\.\.)(\/|$)/.test(file);
 
@@ -52,9 +50,6 @@ export class CodeIndexes {
     const watch = watchFolder(order.root, ({ paths }) => {
       const files = paths?.filter((file) => !isOfGit(file)) ?? null;
       if (files === null || files.length > 0) send({ changes: files });
-    }).catch(() => {
-      const timer = setInterval(() => send({ changes: null }), UNWATCHED_MS);
-      return () => clearInterval(timer);
     });
     return () => {
       void watch.then((stop) => stop());

@@ -32,6 +32,7 @@ import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/root
 import { runToEnd } from "../workspace/runToEnd.ts";
 import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
+import { lacksWatches } from "../workspace/treeWatch.ts";
 import { UserActions } from "../workspace/userActions.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
@@ -198,7 +199,8 @@ export function workspaceRoutes(
   routes.get(
     "/watch",
     whileConnected(async (context, send) => {
-      const tell = (news: FolderNews) => send(JSON.stringify(news));
+      const tell = (news: FolderNews) =>
+        send(JSON.stringify({ ...news, ...(lacksWatches() && { lacksWatches: true }) } satisfies FolderNews));
       const folder = roots.resolve(context.req.query("root") ?? "");
       const stop = await watchFolder(folder, ({ paths, ignoredFolders }) =>
         tell({ changed: paths?.length !== 0, ignoredFolders }),

@@ -166,7 +166,7 @@ export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): 
           .filter((event) => isToldHere(event.path))
           .map((event) => ({ path: event.path, type: TYPES[event.type] })),
       );
-    watchTree(folder, (_error, events) => heard(events)).then(end, () => undefined);
+    void watchTree(folder, heard).then(end);
   };
   const watchLinked = () => {
     const links = [...linkedPackages(importing)];

@@ -61,7 +61,6 @@ class ChangeNotes {
   readonly #ignored: IgnoredFolders;
   #files = new Set<string>();
   #ignoredFolders = new Set<string>();
-  #isUnclear = false;
 
   constructor(root: string) {
     this.#ignored = new IgnoredFolders(root);
@@ -72,10 +71,6 @@ class ChangeNotes {
     const folder = this.#ignored.around(file);
     if (folder !== undefined) this.#ignoredFolders.add(folder);
     else this.#files.add(file);
-  }
-
-  addUnclear(): void {
-    this.#isUnclear = true;
   }
 
   async take(): Promise<FolderChanges> {
@@ -89,10 +84,8 @@ class ChangeNotes {
       else paths.push(file);
     }
     const ignoredFolders = [...this.#ignoredFolders];
-    const isUnclear = this.#isUnclear || paths.length > MAX_NAMED;
     this.#ignoredFolders = new Set();
-    this.#isUnclear = false;
-    return { paths: isUnclear ? null : paths, ignoredFolders };
+    return { paths: paths.length > MAX_NAMED ? null : paths, ignoredFolders };
   }
 }
 
@@ -102,7 +95,7 @@ function recordsElsewhere(folder: string): string | undefined {
   return nearest && !isInside(folder, realPlace(nearest.folder)) ? realPlace(nearest.folder) : undefined;
 }
 
-/** Answers how to stop. Rejects where the system has no room for another watch. */
+/** Answers how to stop. */
 export async function watchFolder(
   folder: string,
   changed: (changes: FolderChanges) => void,
@@ -116,24 +109,17 @@ export async function watchFolder(
     const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
     if (!isOver && !isEmpty) changed(changes);
   });
-  const hear = (error: Error | null, events: { path: string }[]) => {
+  const hear = (events: { path: string }[]) => {
     const files = events
       .filter((event) => !isGitNoise(event.path))
       .map((event) => relativePath(place, event.path))
       .filter((file) => !PACKAGES.test(file));
     for (const file of files) notes.add(file);
-    if (error) notes.addUnclear();
-    if (error || files.length > 0) note();
+    if (files.length > 0) note();
   };
   const stops = [stop, await watchTree(place, hear)];
   const records = recordsElsewhere(place);
-  if (records) {
-    // The files themselves are followed in any case.
-    await watchTree(records, hear, HEAVY_RECORDS).then(
-      (stopRecords) => stops.push(stopRecords),
-      () => {},
-    );
-  }
+  if (records) stops.push(await watchTree(records, hear, HEAVY_RECORDS));
   return () => {
     isOver = true;
     for (const end of stops) end();

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   cpSync,
   mkdirSync,
@@ -19,7 +20,7 @@ import { watchTree } from "./treeWatch.ts";
 
 async function watch(root: string): Promise<Set<string>> {
   const told = new Set<string>();
-  const stop = await watchTree(root, (_error, events) => {
+  const stop = await watchTree(root, (events) => {
     for (const event of events) told.add(event.path);
   });
   onTestFinished(stop);
@@ -114,7 +115,7 @@ test("a folder that was closed while it was being deleted is followed when it is
       writeFileSync(file, "");
     }
     const told = new Set<string>();
-    const stop = await watchTree(root, (_error, events) => {
+    const stop = await watchTree(root, (events) => {
       for (const event of events) told.add(event.path);
     });
     for (const file of files) writeFileSync(file, `${time}`);
@@ -162,7 +163,7 @@ async function playRandomly(seed: number): Promise<string[]> {
       const file = path.join(folder, entry.name);
       return entry.isDirectory() ? [file, ...present(file)] : [file];
     });
-  const stop = await watchTree(root, (_error, events) => {
+  const stop = await watchTree(root, (events) => {
     for (const event of events) read(event.path);
   });
   for (const file of present()) read(file);
@@ -217,3 +218,47 @@ test("whoever reads only what is told knows all that is there", async () => {
   const seeds = Array.from({ length: Number(process.env.TARNWICK_RANDOM_RUNS ?? 16) }, (_, seed) => seed);
   expect((await Promise.all(seeds.map(playRandomly))).flat()).toEqual([]);
 }, 60_000);
+
+const canUnshare = spawnSync("unshare", ["-Ur", "true"]).status === 0;
+
+/** Prints what is heard where the system has a few watches only, and whether it is heard at once when there are more. */
+const FEW_WATCHES = `
+  const { mkdirSync, writeFileSync, rmSync } = await import("node:fs");
+  const { setTimeout: delay } = await import("node:timers/promises");
+  const { lacksWatches, watchTree } = await import(process.argv[1]);
+  const root = process.argv[2];
+  for (let folder = 0; folder < 40; folder++) mkdirSync(root + "/f" + folder);
+  writeFileSync(root + "/f39/old.txt", "");
+  const limit = "/proc/sys/fs/inotify/max_user_watches";
+  writeFileSync(limit, "12");
+  const told = new Set();
+  await watchTree(root, (events) => { for (const { type, path } of events) told.add(type + " " + path.slice(root.length)); });
+  const change = async (name, count) => {
+    told.clear();
+    rmSync(root + "/f38", { recursive: true, force: true });
+    writeFileSync(root + "/f39/old.txt", name);
+    writeFileSync(root + "/f39/" + name, "");
+    const begun = Date.now();
+    while (told.size < count && Date.now() - begun < 15_000) await delay(20);
+    return [lacksWatches(), Date.now() - begun < 1000, ...told].join();
+  };
+  console.log(await change("late.txt", 3));
+  writeFileSync(limit, "1000");
+  while (lacksWatches()) await delay(100);
+  console.log(await change("soon.txt", 2));
+  process.exit();`;
+
+test.runIf(canUnshare)(
+  "folders without a watch are looked through, until there is one",
+  () => {
+    const module = path.join(import.meta.dirname, "treeWatch.ts");
+    const args = ["-Ur", process.execPath, "--input-type=module", "-e", FEW_WATCHES, module, newRoot()];
+    const { stdout, stderr } = spawnSync("unshare", args, { encoding: "utf8", timeout: 40_000 });
+    expect(stdout.split("\n"), stderr).toEqual([
+      "true,false,delete /f38,update /f39/old.txt,create /f39/late.txt",
+      "false,true,update /f39/old.txt,create /f39/soon.txt",
+      "",
+    ]);
+  },
+  60_000,
+);

@@ -13,8 +13,7 @@ export interface TreeEvent {
   type: "create" | "update" | "delete";
   path: string;
 }
-/** With an error, anything may have changed. */
-type Heard = (error: Error | null, events: TreeEvent[]) => void;
+type Heard = (events: TreeEvent[]) => void;
 
 /** What is in a package comes and goes with it. */
 const LEFT_OUT = /(^|\/)(node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)|\.git\/(objects|logs|lfs))$/;
@@ -22,29 +21,30 @@ const SETTLED_MS = 30;
 /** The system drops what nobody fetches in time, and doesn't say so. That happens only where thousands come at once. */
 const MOST_HINTS = 5000;
 const NO_ROOM = ["ENOSPC", "EMFILE", "ENOMEM"];
+/** So often folders are looked through for which the system has no watch left. */
+const LOOK_MS = 5000;
+/** Of the time, as much as goes into that. */
+const LOOK_SHARE = 0.05;
 /** Other systems tell by a single watch of all that is in a folder. */
 const NEEDS_EACH = process.platform === "linux";
 
 /** By folder and what is left out. */
 const trees = new Map<string, { listeners: Set<Heard>; tree: Tree }>();
 
-/**
- * Answers how to stop. Rejects where the system has no room for another watch. `leftOut`: which folders aren't followed, by
- * their paths in this one.
- */
+/** Answers how to stop. `leftOut`: which folders aren't followed, by their paths in this one. */
 export async function watchTree(root: string, heard: Heard, leftOut = LEFT_OUT): Promise<() => void> {
   const key = `${root}\0${leftOut.source}`;
   let shared = trees.get(key);
   if (!shared) {
     const listeners = new Set<Heard>();
-    const tree = new Tree(root, leftOut, (error, events) => {
-      for (const listener of listeners) listener(error, events);
+    const tree = new Tree(root, leftOut, (events) => {
+      for (const listener of listeners) listener(events);
     });
     shared = { listeners, tree };
     trees.set(key, shared);
   }
   const { listeners, tree } = shared;
-  const listener: Heard = (error, events) => heard(error, events);
+  const listener: Heard = (events) => heard(events);
   listeners.add(listener);
   const leave = () => {
     listeners.delete(listener);
@@ -52,13 +52,26 @@ export async function watchTree(root: string, heard: Heard, leftOut = LEFT_OUT):
     tree.stop();
     if (trees.get(key)?.tree === tree) trees.delete(key);
   };
-  try {
-    await tree.ready;
-  } catch (error) {
-    leave();
-    throw error;
-  }
+  await tree.ready;
   return leave;
+}
+
+/** Whether the system has no watches left: then changes are found later. */
+export const lacksWatches = (): boolean => [...trees.values()].some(({ tree }) => tree.lacksWatches);
+
+/** What a folder holds, each with what changes when it is written to. */
+async function stampsIn(folder: string): Promise<Map<string, string>> {
+  const names = await readdir(folder).catch(() => []);
+  const stamps = new Map<string, string>();
+  for (const name of names) {
+    const found = await lstat(path.join(folder, name)).catch(() => null);
+    if (found)
+      stamps.set(
+        name,
+        found.isDirectory() ? `${found.ino}` : [found.ino, found.size, found.mtimeMs, found.ctimeMs].join(),
+      );
+  }
+  return stamps;
 }
 
 interface Folder {
@@ -83,7 +96,9 @@ class Tree {
   /** Where to look, and whether something has come or gone there. */
   #hints = new Map<string, boolean>();
   #looking: Promise<void> | undefined;
-  #isReady = false;
+  /** Folders without a watch, and what they held at the last look. */
+  readonly #unheard = new Map<string, Map<string, string>>();
+  #nextLook: NodeJS.Timeout | undefined;
   #isOver = false;
 
   constructor(root: string, leftOut: RegExp, heard: Heard) {
@@ -91,37 +106,65 @@ class Tree {
     this.#leftOut = leftOut;
     this.#heard = heard;
     this.ready = this.#begin();
-    this.#looking = this.ready.then(
-      () => this.#lookOn(),
-      () => {},
-    );
+    this.#looking = this.ready.then(() => this.#lookOn());
+  }
+
+  get lacksWatches(): boolean {
+    return this.#unheard.size > 0;
   }
 
   stop(): void {
     this.#isOver = true;
+    clearTimeout(this.#nextLook);
     for (const { watchers } of [{ watchers: this.#way }, ...this.#folders.values()])
       for (const watcher of watchers) watcher.close();
   }
 
-  /** The system has no room for another watch: changes in some folder go unheard. Only this place learns of it. */
-  #lackWatch(error: Error): void {
-    if (!this.#isReady) throw error;
-    this.#heard(error, []);
+  /** Whatever was found changed is a hint like those of the system. */
+  async #lookThrough(): Promise<void> {
+    const begun = Date.now();
+    for (const [folder, known] of this.#unheard) {
+      const followed = this.#folders.get(folder);
+      // There may be room again by now. Asked first, so that nothing happens unheard between.
+      const watchers = followed && this.#watchFolder(folder);
+      const now = await stampsIn(folder);
+      if (this.#isOver) return;
+      for (const name of new Set([...known.keys(), ...now.keys()]))
+        if (known.get(name) !== now.get(name))
+          this.#hint(path.join(folder, name), !(known.has(name) && now.has(name)));
+      if (watchers) followed.watchers.push(...watchers);
+      if (watchers || !followed) this.#unheard.delete(folder);
+      else this.#unheard.set(folder, now);
+    }
+    this.#nextLook = undefined;
+    this.#lookLater((Date.now() - begun) / LOOK_SHARE);
   }
 
+  #lookLater(pause: number): void {
+    if (this.#unheard.size === 0 || this.#isOver) return;
+    this.#nextLook ??= setTimeout(() => void this.#lookThrough(), Math.max(LOOK_MS, pause)).unref();
+  }
+
+  /** Null where the system has no room for another watch. */
   #watch(
     place: string,
     hear: (event: WatchEventType, name: string | null) => void,
     recursive = false,
-  ): FSWatcher[] {
+  ): FSWatcher[] | null {
     try {
       const watcher = watch(place, { recursive }, hear);
       return [watcher.on("error", () => watcher.close())];
     } catch (error) {
-      if (NO_ROOM.includes((error as NodeJS.ErrnoException).code ?? "")) this.#lackWatch(error as Error);
       // Otherwise it has gone, or may not be read.
-      return [];
+      return NO_ROOM.includes((error as NodeJS.ErrnoException).code ?? "") ? null : [];
     }
+  }
+
+  #watchFolder(folder: string): FSWatcher[] | null {
+    const hear = (event: WatchEventType, name: string | null) =>
+      this.#hint(name === null ? this.#root : path.join(folder, name), event === "rename");
+    const isFollowed = !NEEDS_EACH && folder !== this.#root;
+    return isFollowed ? [] : this.#watch(folder, hear, !NEEDS_EACH);
   }
 
   /** The system follows a folder itself, not the next one of its name. */
@@ -130,10 +173,11 @@ class Tree {
     this.#realRoot = realPlace(this.#root);
     // From the top, so that each is the one which its name leads to by then.
     const steps = [this.#root, this.#realRoot].flatMap((place) => [place, ...foldersAbove(place)].reverse());
-    this.#way = [...new Set(steps)].flatMap((step) =>
-      this.#watch(path.dirname(step), (event, name) => {
-        if (event === "rename" && name === path.basename(step)) this.#hint(this.#root, true);
-      }),
+    this.#way = [...new Set(steps)].flatMap(
+      (step) =>
+        this.#watch(path.dirname(step), (event, name) => {
+          if (event === "rename" && name === path.basename(step)) this.#hint(this.#root, true);
+        }) ?? [],
     );
     if (realPlace(this.#root) !== this.#realRoot) this.#followWay();
   }
@@ -154,7 +198,7 @@ class Tree {
       const named = events.flatMap(({ type, path: place }) =>
         this.#namesOf(place).map((name) => ({ type, path: name })),
       );
-      if (named.length > 0 && !this.#isOver) this.#heard(null, named);
+      if (named.length > 0 && !this.#isOver) this.#heard(named);
     }
     this.#looking = undefined;
   }
@@ -165,7 +209,6 @@ class Tree {
       this.#hints.clear();
       await this.#readRoot();
     } while (this.#hints.has(this.#root) && !this.#isOver);
-    this.#isReady = true;
   }
 
   async #readRoot(): Promise<TreeEvent[]> {
@@ -216,12 +259,13 @@ class Tree {
   /** Follows the folder, and answers what is in it. Followed first, so that nothing happens unheard between. */
   async #read(folder: string, found: string[] = []): Promise<string[]> {
     if (this.#isOver) return found;
-    const hear = (event: WatchEventType, name: string | null) =>
-      this.#hint(name === null ? this.#root : path.join(folder, name), event === "rename");
-    const isFollowed = !NEEDS_EACH && folder !== this.#root;
-    const watchers = isFollowed ? [] : this.#watch(folder, hear, !NEEDS_EACH);
+    const watchers = this.#watchFolder(folder);
     const names = new Set<string>();
-    this.#folders.set(folder, { names, watchers });
+    this.#folders.set(folder, { names, watchers: watchers ?? [] });
+    if (!watchers) {
+      this.#unheard.set(folder, await stampsIn(folder));
+      this.#lookLater(0);
+    }
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       const place = path.join(folder, entry.name);
       names.add(entry.name);
@@ -239,6 +283,7 @@ class Tree {
     const folder = this.#folders.get(place);
     if (!folder) return [];
     this.#folders.delete(place);
+    this.#unheard.delete(place);
     for (const watcher of folder.watchers) watcher.close();
     const within = [...folder.names].map((name) => path.join(place, name));
     return within.flatMap((each) => [each, ...this.#forget(each)]);
@@ -251,10 +296,11 @@ class Tree {
     this.#links.set(target, (this.#links.get(target) ?? new Set()).add(link));
     if (this.#isOver || isInside(this.#realRoot, target)) return;
     const watchers = [
-      ...this.#watch(path.dirname(target), (event, name) => {
+      ...(this.#watch(path.dirname(target), (event, name) => {
         if (name === path.basename(target)) this.#hint(link, event === "rename");
-      }),
-      ...this.#watch(link, (event, name) => this.#hint(path.join(link, name ?? ""), event === "rename")),
+      }) ?? []),
+      ...(this.#watch(link, (event, name) => this.#hint(path.join(link, name ?? ""), event === "rename")) ??
+        []),
     ];
     const folder: Folder = { names: new Set(), watchers, isFar: true };
     this.#folders.set(link, folder);

@@ -11,8 +11,12 @@ function tell(root: string, { changed, ignoredFolders }: FolderNews): void {
   for (const path of ignoredFolders) tellIgnoredChange({ root, path });
 }
 
-/** Views of the open folders learn of what other programs do in them. */
-export function followOpenFolders(): () => void {
+/**
+ * Views of the open folders learn of what other programs do in them. `onLack`: told once when the system has no watches
+ * left, so that they learn of it later.
+ */
+export function followOpenFolders(onLack: () => void): () => void {
+  let isLackTold = false;
   /** By the service and the folder. */
   const watches = new Map<string, () => void>();
   const follow = () => {
@@ -28,7 +32,11 @@ export function followOpenFolders(): () => void {
       if (!watches.has(key))
         watches.set(
           key,
-          watchFolder(root, (news) => tell(root, news)),
+          watchFolder(root, (news) => {
+            tell(root, news);
+            if (news.lacksWatches && !isLackTold) onLack();
+            isLackTold ||= news.lacksWatches === true;
+          }),
         );
   };
   follow();

@@ -147,7 +147,7 @@ it("types on in a fresh line after saving, and at a second caret", async () => {
   await soon(() => readFile(file, "utf8")).toContain("  on();\n");
   await type("off(1, ");
   await keys("Control", "s");
-  await soon(() => readFile(file, "utf8")).toContain("off(1);\n");
+  await soon(() => readFile(file, "utf8")).toContain("off(1, )");
   await type("2");
   await keys("Control", "s");
   const whole = "function lamp() {\n  on();\n  off(1, 2);\n}\n";

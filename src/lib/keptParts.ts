@@ -4,7 +4,7 @@ import { commonLines } from "./commonLines.ts";
 import { type Hunk, hunksBetween, sameEnds } from "./lineHunks.ts";
 
 /** `length` letters from `before` on stand at `after`. From the top downwards in both texts. */
-export interface KeptPart {
+interface KeptPart {
   before: number;
   after: number;
   length: number;
@@ -15,11 +15,7 @@ const MANY_WORDS = 1000;
 
 /** Some scripts put no blanks between words: each of their letters counts as one. */
 const WORDS = /[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]+|\S/gu;
-const WORD_END = /[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]$/u;
-const WORD_START = /^[\p{Lu}\p{Ll}\p{Lt}\p{Lm}\p{M}\p{N}_]/u;
-/** Words and signs. */
-export const tokensOf = (text: string): string[] => text.match(WORDS) ?? [];
-export const isWord = (text: string): boolean => /[\p{L}\p{N}_]/u.test(text);
+const isWord = (text: string): boolean => /[\p{L}\p{N}_]/u.test(text);
 const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 const withoutBlanks = (line: string) => line.replace(/\s+/g, "");
 const lengthOf = (parts: readonly string[]) => parts.reduce((sum, { length }) => sum + length, 0);
@@ -179,7 +175,7 @@ function compare(before: string, after: string): KeptPart[] {
 
 let last: { before: string; after: string; parts: readonly KeptPart[] } | undefined;
 /** Whoever changes a text asks for its carets, its words and its view, one after the other. */
-export function keptParts(before: string, after: string): readonly KeptPart[] {
+function keptParts(before: string, after: string): readonly KeptPart[] {
   if (last?.before !== before || last.after !== after)
     last = { before, after, parts: compare(before, after) };
   return last.parts;
@@ -265,44 +261,14 @@ export class KeptPlaces {
   /** Behind what others have put into a line, up to the next letter that was there. */
   #behindNews(place: number): number {
     let end = place;
-    for (let at = place; at < this.#after.length && this.#after[at] !== "\n" && this.originOf(at) < 0; at++)
+    for (let at = place; at < this.#after.length && this.#after[at] !== "\n" && this.#originOf(at) < 0; at++)
       if (/\S/.test(this.#after[at] ?? "")) end = at + 1;
     return end;
   }
 
-  /** Right behind the last kept letter before it. */
-  placeBehind(place: number): number {
-    const [left] = this.#around(place);
-    return left ? left.after + 1 : 0;
-  }
-
-  isInChangedWord(place: number): boolean {
-    const word = WORD_END.exec(this.#before.slice(Math.max(0, place - 100), place));
-    const isWithin = word !== null && WORD_START.test(this.#before.slice(place, place + 1));
-    return isWithin && this.keptFrom(place - 1, place + 1).length < 2;
-  }
-
-  /** What stands between the kept letters around a place. */
-  gapAt(place: number): string {
-    const [left, right] = this.#around(place);
-    return this.#after.slice(left ? left.after + 1 : 0, right?.after ?? this.#after.length);
-  }
-
   /** Where a letter of the later text stood, or -1. */
-  originOf(place: number): number {
+  #originOf(place: number): number {
     const part = this.#parts[this.#indexUpTo(place, "after")];
     return part && place < part.after + part.length ? part.before + place - part.after : -1;
-  }
-
-  /** Where the letters from one place up to another stand now, as far as they are kept. */
-  keptFrom(start: number, end: number): number[] {
-    const places: number[] = [];
-    for (let index = Math.max(0, this.#indexUpTo(start, "before")); index < this.#parts.length; index++) {
-      const { before, after, length } = this.#parts[index] as KeptPart;
-      if (before >= end) break;
-      for (let place = Math.max(start, before); place < Math.min(end, before + length); place++)
-        places.push(after + place - before);
-    }
-    return places;
   }
 }

@@ -54,8 +54,8 @@ test.each([
   expect(merge(before, theirs, own)).toBe(joined);
 });
 
-test("over: his own line where both have changed it, and theirs elsewhere", () => {
+test("over: his own line where both have changed it, and theirs beside it", () => {
   const before = "a\nb\nc\nd\ne\n";
-  expect(mergeOver(before, "A\nB\nc\nd\nE\n", "a\nown\nc\nd\ne\n")).toBe("a\nown\nc\nd\nE\n");
-  expect(mergeOver(before, "a\nc\ntheirs\nd\ne\n", "a\nb\nc\nown\ne\n")).toBe("a\nc\nown\ne\n");
+  expect(mergeOver(before, "A\nB\nc\nd\nE\n", "a\nown\nc\nd\ne\n")).toBe("A\nown\nc\nd\nE\n");
+  expect(mergeOver(before, "a\nc\ntheirs\nd\ne\n", "a\nb\nc\nown\ne\n")).toBe("a\nc\ntheirs\nown\ne\n");
 });

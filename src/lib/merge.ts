@@ -20,6 +20,12 @@ function apply(lines: readonly string[], theirs: readonly Hunk[], own: readonly 
   return [...merged, ...lines.slice(at)].join("\n");
 }
 
+/** Each line by itself where as many stand there afterwards. */
+const byLine = (hunk: Hunk): Hunk[] =>
+  hunk.end - hunk.start === hunk.lines.length
+    ? hunk.lines.map((text, row) => ({ start: hunk.start + row, end: hunk.start + row + 1, lines: [text] }))
+    : [hunk];
+
 type Texts = readonly [before: string, theirs: string, own: string];
 
 function changesIn(texts: Texts, compare: typeof hunksBetween) {
@@ -46,20 +52,14 @@ export const merge = (before: string, theirs: string, own: string): string | nul
 export const mergeAsked = (before: string, theirs: string, own: string): string | null =>
   mergeSurely([before, theirs, own], isWithin);
 
-/** Never null: the user's own lines stand where both have changed them, or lines side by side. */
+/** Never null: the user's own lines stand where both have changed them. */
 export function mergeOver(before: string, theirs: string, own: string): string {
   const changes = changesIn([before, theirs, own], hunksBetween);
-  const apart = changes.theirs.filter((their) => !changes.own.some((hunk) => touches(their, hunk)));
+  const apart = changes.theirs
+    .flatMap(byLine)
+    .filter((their) => !changes.own.some((hunk) => isWithin(their, hunk)));
   return apply(changes.lines, apart, changes.own);
 }
-
-/** For a formatter's changes, which say nothing: lines side by side don't meet. */
-export const mergeFormatted = (before: string, theirs: string, own: string): string | null =>
-  mergeSurely(
-    [before, theirs, own],
-    (one, other) =>
-      isWithin(one, other) || ((one.start === one.end || other.start === other.end) && touches(one, other)),
-  );
 
 /** Lines that one of the texts has more than once: they don't tell a place. */
 function repeatedIn(texts: readonly (readonly string[])[]): ReadonlySet<string> {

@@ -10,7 +10,7 @@ import * as postcss from "prettier/plugins/postcss";
 import * as typescript from "prettier/plugins/typescript";
 import * as yaml from "prettier/plugins/yaml";
 import { format } from "prettier/standalone";
-import { hasEndedBlocks } from "../documents/endedBlocks.ts";
+import { hasEndedBlocks } from "./endedBlocks.ts";
 
 export type FormatterOptions = Pick<
   Options,

@@ -4,8 +4,8 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { answerWithin } from "../../lib/wait.ts";
 import { isInConflict } from "../../services/git/conflicts.ts";
 import { placeOfFile } from "../documents/filePlaces.ts";
-import { keepUnfinished } from "../documents/keepUnfinished.ts";
 import { fileOfUri } from "../documents/modelAddress.ts";
+import { withBlanks } from "../documents/saveBlanks.ts";
 import type { TextDocument } from "../documents/textDocument.ts";
 import { showToast } from "../notices/notices.ts";
 import { createWorkerClient } from "../workerCalls.ts";
@@ -45,8 +45,8 @@ export function formatDocument(widget: editor.ICodeEditor): void {
 }
 
 /**
- * Before a text is saved, also where its editor has gone to another one meanwhile. Answers the whole text, of which the editor leaves out
- * a piece where somebody is typing; undefined where he has typed on, or it must stay as it is.
+ * Before a text is saved, also where its editor has gone to another one meanwhile. Answers what the file is to hold; undefined where he
+ * has typed on, or it must stay as it is.
  */
 export async function formatForSaving(
   document: TextDocument,
@@ -54,33 +54,13 @@ export async function formatForSaving(
 ): Promise<string | undefined> {
   const { model } = document;
   const version = model.getVersionId();
-  const whole = await formattedText(model).catch(() => undefined);
-  if (whole === undefined || model.isDisposed() || model.getVersionId() !== version) return;
-  const carets = widget.getModel() === model ? caretsIn(widget) : [];
-  document.format(keepUnfinished(model.getValue(), whole, carets), { isStep: true });
-  return whole;
-}
-
-const caretsIn = (widget: editor.ICodeEditor): number[] => {
-  const model = widget.getModel();
-  return (widget.getSelections() ?? []).map((selection) => model?.getOffsetAt(selection.getPosition()) ?? 0);
-};
-
-/**
- * The rest of a text that was formatted for saving, once nobody types there any more: all of it, but for what the user needs where
- * he is by now. `isWhole`: he needs nothing there. null: it must stay as it is.
- */
-export async function formatRest(
-  widget: editor.ICodeEditor,
-  model: editor.ITextModel,
-): Promise<{ text: string; isWhole: boolean } | null> {
-  // Whoever looks at another text comes back to the line.
-  if (model.isDisposed() || widget.getModel() !== model) return null;
-  const version = model.getVersionId();
-  const formatted = await formattedText(model).catch(() => null);
-  if (formatted === null || widget.getModel() !== model || model.getVersionId() !== version) return null;
-  const text = keepUnfinished(model.getValue(), formatted, caretsIn(widget));
-  return { text, isWhole: text === formatted };
+  const formatted = await formattedText(model).catch(() => undefined);
+  if (formatted === undefined || model.isDisposed() || model.getVersionId() !== version) return;
+  const caret = widget.getModel() === model ? widget.getPosition() : null;
+  const shown = caret ? withBlanks(model.getValue(), formatted, model.getOffsetAt(caret)) : formatted;
+  if (shown === null) return;
+  document.format(shown);
+  return formatted;
 }
 
 /** What the formatter does by itself, for the languages that it doesn't know. */

@@ -38,12 +38,17 @@ function historyOf(model: editor.ITextModel): History {
   return service._editStacks.get(service.getUriComparisonKey(model.uri)) ?? { _past: [], _future: [] };
 }
 
+function listsOf(model: editor.ITextModel) {
+  const { _past, _future } = historyOf(model);
+  return { undo: _past, redo: _future };
+}
+
 /** Those that can be gone that way. The next one is the last. */
 export const stepsOf = (model: editor.ITextModel, way: Way): readonly Step[] =>
-  historyOf(model)[way === "undo" ? "_past" : "_future"].map(({ actual }) => actual);
+  listsOf(model)[way].map(({ actual }) => actual);
 
 export const lastStep = (model: editor.ITextModel, way: Way): Step | undefined =>
-  historyOf(model)[way === "undo" ? "_past" : "_future"].at(-1)?.actual;
+  listsOf(model)[way].at(-1)?.actual;
 
 /** What could be done again still can after a change. */
 export function keepNextSteps(model: editor.ITextModel, change: () => void): void {
@@ -52,14 +57,27 @@ export function keepNextSteps(model: editor.ITextModel, change: () => void): voi
   historyOf(model)._future = next;
 }
 
-/** Makes a step the next one that way, whether it was gone already or not. */
+/** Makes a step the next one that way. */
 export function makeLast(model: editor.ITextModel, step: Step, way: Way): void {
-  const history = historyOf(model);
-  const target = way === "undo" ? history._past : history._future;
-  for (const steps of [history._past, history._future]) {
+  const steps = listsOf(model)[way];
+  steps.push(
+    ...steps.splice(
+      steps.findIndex(({ actual }) => actual === step),
+      1,
+    ),
+  );
+}
+
+/** It can be gone neither way any more. */
+export function dropStep(model: editor.ITextModel, step: Step): void {
+  for (const steps of Object.values(listsOf(model))) {
     const place = steps.findIndex(({ actual }) => actual === step);
-    if (place >= 0) target.push(...steps.splice(place, 1));
+    if (place >= 0) steps.splice(place, 1);
   }
+}
+
+export function dropSteps(model: editor.ITextModel): void {
+  for (const steps of Object.values(listsOf(model))) steps.length = 0;
 }
 
 export function readStep(step: Step): StepData | undefined {

@@ -242,7 +242,6 @@ it.each([
   ["a program that writes it anew", ["", "{}\ntheirs\n"], "{}\ntheirs\n"],
   ["git, which takes the words away and brings them back", ["a\nb\nc\nd\n", "{}\n"], "{}\n"],
   ["a program that writes it in parts", ["a\nb one\n", "{}\n"], "{}\n"],
-  ["a formatter that also changes the line itself", ["  {}!\ntheirs\n"], null],
 ])("takes back his last word and nothing else after %s", async (name, texts, end) => {
   writeFileSync(at(name), "a\nb\nc\nd\n");
   const document = await open(name);
@@ -260,8 +259,7 @@ it.each([
   await model.undo();
   await document.save();
   await document.checkDisk();
-  if (end) expect([document.text, read(name)]).toEqual(Array(2).fill(end.replace("{}", "a\nb one\nc\nd")));
-  else expect(document.text).toBe("  a\nb one\nc\nd!\ntheirs\n");
+  expect([document.text, read(name)]).toEqual(Array(2).fill(end.replace("{}", "a\nb one\nc\nd")));
   await model.redo();
   await document.save();
   expect([document.text, document.state.onDisk]).toEqual([texts.at(-1)?.replace("{}", own), "as-known"]);
@@ -324,49 +322,6 @@ it.each(
   expect(seen()).toEqual(end);
 });
 
-it("goes back from his own text to theirs, and to the question", async () => {
-  writeFileSync(at("refused.txt"), "one\ntwo\n");
-  const document = await open("refused.txt");
-  const { model } = document;
-  type(document, "later ", 2);
-  await model.undo();
-  type(document, "own", 1, 2);
-  type(document, "next ", 2);
-  await model.undo();
-  const own = "oownne\ntwo\n";
-  writeFileSync(at("refused.txt"), "uno\ntwo\n");
-  await document.save();
-  expect(document.state.onDisk).toBe("changed");
-  const answer = async (direction?: "undo" | "redo") => {
-    if (direction) await model[direction]();
-    else await document.save({ overwrite: true });
-    await document.save();
-    return [document.text, read("refused.txt"), document.state.onDisk];
-  };
-  expect(await answer()).toEqual([own, own, "as-known"]);
-  const next = "oownne\nnext two\n";
-  expect(await answer("redo")).toEqual([next, next, "as-known"]);
-  expect(await answer("undo")).toEqual([own, own, "as-known"]);
-  expect(await answer("undo")).toEqual(["uno\ntwo\n", "uno\ntwo\n", "as-known"]);
-  expect(await answer("undo")).toEqual([own, "uno\ntwo\n", "changed"]);
-});
-
-it("leaves out what he has taken back on the way to before the question", async () => {
-  writeFileSync(at("ahead.txt"), "a\nb\nc\nd\ne\n");
-  const document = await open("ahead.txt");
-  const { model } = document;
-  type(document, " one", 2, 2);
-  writeFileSync(at("ahead.txt"), "a\nB\nc\nd\ne\n");
-  await document.save();
-  await document.reload();
-  type(document, "later ", 5);
-  await document.save();
-  for (let step = 0; step < 3; step++) await model.undo();
-  await document.save();
-  const theirs = "a\nB\nc\nd\ne\n";
-  expect([document.text, read("ahead.txt"), document.state.onDisk]).toEqual([theirs, theirs, "as-known"]);
-});
-
 it("takes theirs, whatever save is under way", async () => {
   writeFileSync(at("both.txt"), "start\n");
   const document = await open("both.txt");
@@ -383,23 +338,6 @@ it("takes theirs, whatever save is under way", async () => {
       expect.objectContaining({ dirty: false, onDisk: "as-known" }),
     ]);
   }
-});
-
-it("takes theirs when the user goes back to what was there before both", async () => {
-  writeFileSync(at("race.txt"), "start\n");
-  const document = await open("race.txt");
-  type(document, "mine");
-  const { fetch } = globalThis;
-  vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
-    if (init?.method === "PUT") writeFileSync(at("race.txt"), "theirs\n");
-    return fetch(input, init);
-  });
-  await document.save();
-  expect(document.state).toMatchObject({ dirty: true, onDisk: "changed" });
-  await document.model.undo();
-  await document.checkDisk();
-  expect([read("race.txt"), document.text]).toEqual(["theirs\n", "theirs\n"]);
-  expect(document.state).toMatchObject({ dirty: false, onDisk: "as-known" });
 });
 
 const paragraphs = (count: number, word: string) =>
@@ -462,46 +400,6 @@ it("goes back and forth after others have brought back one of his words and take
   expect(await go("redo", 5)).toEqual([own, own]);
 });
 
-it.each([
-  ["one step", 1, ""],
-  ["all that he had done", 4, ""],
-  ["two steps, and he has typed elsewhere", 2, "later "],
-])(
-  "takes back his newest word first after others have brought back his line, without which he went back %s",
-  async (name, steps, typed) => {
-    writeFileSync(at(name), "a\nb\nc\n");
-    const document = await open(name);
-    type(document, "first ", 3);
-    for (const [word, ...place] of [
-      ["\nown", 1, 2],
-      [" line", 2, 4],
-      [" here", 2, 9],
-    ] as const)
-      type(document, word, ...place);
-    const go = async (direction: "undo" | "redo") => {
-      await document.model[direction]();
-      await document.save();
-      return /own.*/.exec(read(name))?.[0];
-    };
-    const others = async (from: string, to: string) => {
-      await document.save();
-      writeFileSync(at(name), read(name).replace(from, to));
-      await document.checkDisk();
-    };
-    await others("own line here\n", "");
-    for (let step = 0; step < steps; step++) await go("undo");
-    if (typed) type(document, typed, 2);
-    await others("a\n", "a\nown line here\n");
-    if (typed) expect(await go("undo")).toBe("own line here");
-    expect([await go("undo"), await go("undo"), await go("undo")]).toEqual(["own line", "own", undefined]);
-    expect([await go("redo"), await go("redo"), await go("redo")]).toEqual([
-      "own",
-      "own line",
-      "own line here",
-    ]);
-  },
-);
-
 it("brings back his next word first after others have brought back the line that it was in", async () => {
   const text = "a\nb\nc\n";
   writeFileSync(at("next.txt"), text);
@@ -541,10 +439,6 @@ it("goes past a step whose words others have changed, and leaves these as they a
   expect(await go("undo")).toEqual([without, without]);
   expect(await go("redo")).toEqual([theirs, theirs]);
   expect(await go("redo")).toEqual([theirs, theirs]);
-  // They may put the words back.
-  writeFileSync(at("changed.txt"), "one\ntwo own words\n\nfirst ten\n");
-  await document.checkDisk();
-  expect(await go("undo")).toEqual(Array(2).fill("one\ntwo\n\nfirst ten\n"));
 });
 
 it.each(Array.from({ length: 16 }, (_, index) => 30 + index))(
@@ -668,7 +562,7 @@ it("lets one delete what others have added while a piece was left as one types i
 it("saves the last line formatted, too, where the formatter gives the text other ends", async () => {
   writeFileSync(at("ends.ts"), "a;\r\nb\r\n");
   const document = await open("ends.ts");
-  document.format("a;\nb\n", { isStep: true });
+  document.format("a;\nb\n");
   await document.save({ formatted: "a;\nb;\n" });
   expect([read("ends.ts"), document.state.dirty]).toEqual(["a;\nb;\n", false]);
 });
@@ -697,37 +591,6 @@ it("shows how others have indented lines once one has left them, and keeps it wh
     await vi.waitFor(() => expect(document.text).toBe(read("list.yaml")), { timeout: 5000 });
     widget.dispose();
   }
-});
-
-it("saves a text formatted while the editor keeps the piece in which one types, until one has left it", async () => {
-  writeFileSync(at("piece.ts"), "a;\n\nb;\n");
-  const document = await open("piece.ts");
-  const { editor } = await loadTestCodeEditor();
-  const widget = editor.create(window.document.createElement("div"), { model: document.model });
-  widget.setPosition({ lineNumber: 2, column: 1 });
-  for (const [text, formatted] of [
-    ["f(1,", "a;\nf(1);\nb;\n"],
-    [" 2)", "a;\nf(1, 2);\nb;\n"],
-  ]) {
-    widget.trigger("keyboard", "type", { text });
-    await document.save({ formatted });
-    await document.checkDisk();
-    expect([read("piece.ts"), document.state.dirty]).toEqual([formatted, false]);
-  }
-  writeFileSync(at("piece.ts"), "a;\nf(1, 2);\nb;\n\nothers;\n");
-  await document.checkDisk();
-  expect(document.text).toBe("a;\nf(1, 2)\nb;\n\nothers;\n");
-  writeFileSync(at("piece.ts"), "a;\nf(1, 2);\nb;\n");
-  await document.checkDisk();
-  // Whoever looks at another text comes back to the line.
-  widget.setModel(null);
-  await document.checkDisk();
-  expect(document.text).toBe("a;\nf(1, 2)\nb;\n");
-  widget.setModel(document.model);
-  widget.setPosition({ lineNumber: 1, column: 1 });
-  await document.checkDisk();
-  expect([document.text, document.state.dirty]).toEqual(["a;\nf(1, 2);\nb;\n", false]);
-  widget.dispose();
 });
 
 it("types on in his own line after others have taken it away and brought it back", async () => {

@@ -1,9 +1,9 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
-import type { editor, IDisposable } from "monaco-editor";
+import type { editor } from "monaco-editor";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { sameEnds } from "../../lib/lineHunks.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { merge, mergeAsked, mergeFormatted, mergeOver } from "../../lib/merge.ts";
+import { merge, mergeAsked, mergeOver } from "../../lib/merge.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
   isNotFound,
@@ -19,11 +19,9 @@ import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.
 import { areFormattedAlike } from "../codeEditor/formatter.ts";
 import { applyIndentation } from "../codeEditor/indentation.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
-import { lastStep, type Step } from "../codeEditor/undoHistory.ts";
+import { lastStep } from "../codeEditor/undoHistory.ts";
 import { showToast } from "../notices/notices.ts";
-import { CommonText } from "./commonText.ts";
 import { keepPlaces } from "./keepPlaces.ts";
-import { keepUnfinished } from "./keepUnfinished.ts";
 import { LineEnds } from "./lineEnds.ts";
 import { uriOfFile } from "./modelAddress.ts";
 import { wordsOf } from "./sameText.ts";
@@ -71,9 +69,6 @@ const KEEP_LONG = { pauseMs: 2000, longestMs: 10_000 };
 /** A program that watches the folder formats within that time what was saved. */
 const FORMATTER_MS = 5000;
 
-/** How long one has to be elsewhere to have left a piece. */
-const LEFT_MS = 1000;
-
 /** No text has this version. */
 const NONE = Number.NaN;
 
@@ -86,19 +81,14 @@ export class TextDocument {
   readonly #codeEditor: CodeEditor["editor"];
   readonly #listeners = createListeners();
   readonly #lineEnds: LineEnds;
-  readonly #common: CommonText;
+  /** From which both the text of the file and that of the editor come: what differs from it, somebody has changed since. */
+  #common: string;
   /** On its way into the file; without an answer it may have come there or not. */
   #written: string | undefined;
   #savedVersion: number;
   readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
-  /** What a file holds in which a formatter has changed a piece where the user is typing, and the editor's text without that. */
-  #leftOut: { file: string; shown: string } | undefined;
-  #leaving: IDisposable | undefined;
-  #leftTimer: ReturnType<typeof setTimeout> | undefined;
-  /** The text to which the user had gone back when others' words came into it, and the step that leads on from there. */
-  #givenWay: { step: Step; own: string; common: string } | undefined;
   /** With the newest last. */
   #saves: { text: string; at: number }[] = [];
   readonly #holds = new Set<Promise<void>>();
@@ -134,26 +124,14 @@ export class TextDocument {
     this.place = place;
     this.#codeEditor = codeEditor;
     this.model = model;
-    this.#common = new CommonText(disk ?? "");
-    this.#lineEnds = new LineEnds(model, this.#common.text);
+    this.#common = disk ?? "";
+    this.#lineEnds = new LineEnds(model, this.#common);
     this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(disk);
-    this.history = new TextHistory(
-      model,
-      () => showToast("Others have changed the same words since, so this step is left out."),
-      (step) => this.#goBeforeTheirs(step),
+    this.history = new TextHistory(model, () =>
+      showToast("Others have changed the same lines since, so this step is left out."),
     );
-    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      const hasGone = isUndoing || isRedoing;
-      const step = hasGone ? lastStep(model, isUndoing ? "redo" : "undo") : undefined;
-      const last = () =>
-        step && this.text === model.getValue() ? this.history.textAfter(step) : this.#common.text;
-      if (this.#common.go(step, isUndoing, last)) {
-        this.#written = undefined;
-        void this.checkDisk();
-      }
-      this.#textChanged(hasGone);
-    });
+    model.onDidChangeContent(({ isUndoing, isRedoing }) => this.#textChanged(isUndoing || isRedoing));
     window.addEventListener("pagehide", this.#keep);
     this.#saveSoon();
   }
@@ -179,7 +157,7 @@ export class TextDocument {
 
   /**
    * Writes the text, unless the file has changed meanwhile and `overwrite` isn't given: then the user can go back to that.
-   * `formatted`: what the file is to hold, where the editor still leaves out a piece in which the user is typing.
+   * `formatted`: what the file is to hold, where the editor keeps the blanks behind which the user types on.
    */
   save({ overwrite = false, formatted = "" } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
@@ -201,9 +179,6 @@ export class TextDocument {
         const isBack = this.state.onDisk !== "as-known";
         this.#update({ onDisk: "as-known" });
         if (isBack) this.#saveSoon();
-        // The rest of what a formatter has done, once the user types elsewhere.
-        if (disk !== null && this.#shown !== undefined && !this.state.dirty)
-          this.#take(disk, { isRest: true });
       } else if (disk === this.text) this.#markSaved(disk);
       else await this.#takeOver(disk);
     });
@@ -213,11 +188,8 @@ export class TextDocument {
     const from = await this.#formattedFrom(disk);
     if (this.#isDisposed) return;
     if (this.#goOnBeside(disk, from)) this.#saveSoon();
-    else if (disk === null || this.state.dirty) this.#update(this.#differenceTo(disk));
-    else if (!this.isHeld) {
-      this.#giveWay();
-      this.#take(disk, { isFormatted: from !== undefined });
-    }
+    else if (disk === null || this.state.dirty || this.#isAsked) this.#update(this.#differenceTo(disk));
+    else if (!this.isHeld) this.#take(disk, from !== undefined);
   }
 
   /** For a question about the text as it stands: takes over no other one until the answered function is called. */
@@ -246,7 +218,7 @@ export class TextDocument {
       const { path, root } = this.place;
       const disk = await readFileIfExists(path, root);
       if (this.#isDisposed) return;
-      this.#take(disk ?? this.#common.text, { isChosen: true });
+      this.#choose(disk ?? this.#common);
       if (disk === null) this.#update({ onDisk: "deleted" });
     });
   }
@@ -257,18 +229,18 @@ export class TextDocument {
       const { path, root } = this.place;
       const { content } = await readFile(path, root);
       if (this.#isDisposed) return;
-      const text = mergeAsked(this.#common.text, content, this.text);
+      const text = mergeAsked(this.#common, content, this.text);
       if (text === null) throw new Error("Both have changed the same lines. Choose one of the two.");
       this.#takeBeside(content, text);
       await this.#save(false);
     });
   }
 
-  /** A formatter has made this of the text. `isStep`: as the user wanted just now, who can take it back. */
-  format(text: string, { isStep }: { isStep: boolean }): void {
+  /** A formatter has made this of the text, as the user wanted: he can take it back. */
+  format(text: string): void {
     const { model, history } = this;
     const next = text.replace(/\r?\n/g, model.getEOL());
-    keepPlaces(this.#codeEditor, model, () => (isStep ? history.format(next) : history.write(next)));
+    keepPlaces(this.#codeEditor, model, () => history.format(next));
     if (next !== text) this.#lineEnds.takeEnds(text);
   }
 
@@ -279,7 +251,7 @@ export class TextDocument {
 
   /** The file has moved or gone. What was typed and isn't saved waits at its next place. */
   leaveFile(next: FilePlace | null): void {
-    const unsaved = this.state.dirty && { text: this.text, saved: this.#common.text, written: this.#written };
+    const unsaved = this.state.dirty && { text: this.text, saved: this.#common, written: this.#written };
     forgetUnsavedText(this.place);
     if (unsaved && next) keepUnsavedText({ ...next, ...unsaved });
     this.#end();
@@ -287,9 +259,7 @@ export class TextDocument {
 
   #end(): void {
     this.#isDisposed = true;
-    for (const timer of [this.#saveTimer, this.#keepTimer, this.#halfTimer, this.#leftTimer])
-      clearTimeout(timer);
-    this.#leaving?.dispose();
+    for (const timer of [this.#saveTimer, this.#keepTimer, this.#halfTimer]) clearTimeout(timer);
     window.removeEventListener("pagehide", this.#keep);
     this.model.dispose();
   }
@@ -304,8 +274,7 @@ export class TextDocument {
   /** A program whose output goes into a file empties it as it starts, and may write it in parts. */
   #isBeingWritten(disk: string | null): boolean {
     clearTimeout(this.#halfTimer);
-    const isHalf =
-      disk === "" ? this.text !== "" : this.state.dirty && lacksEnd(this.#common.text, disk ?? "");
+    const isHalf = disk === "" ? this.text !== "" : this.state.dirty && lacksEnd(this.#common, disk ?? "");
     if (disk === null || !isHalf) {
       this.#half = undefined;
       return false;
@@ -324,8 +293,8 @@ export class TextDocument {
 
   #isKnown(disk: string | null): boolean {
     if (disk === null) return false;
-    if (disk === this.#written) this.#common.text = disk;
-    return disk === this.#common.text;
+    if (disk === this.#written) this.#common = disk;
+    return disk === this.#common;
   }
 
   #update(change: Partial<DocumentState>): void {
@@ -335,7 +304,7 @@ export class TextDocument {
 
   #differenceTo(disk: string | null): Pick<DocumentState, "onDisk" | "canJoin"> {
     if (disk === null) return { onDisk: "deleted", canJoin: false };
-    return { onDisk: "changed", canJoin: mergeAsked(this.#common.text, disk, this.text) !== null };
+    return { onDisk: "changed", canJoin: mergeAsked(this.#common, disk, this.text) !== null };
   }
 
   #restoreUnsaved(disk: string | null): void {
@@ -346,14 +315,14 @@ export class TextDocument {
     this.#lineEnds.take(unsaved.text);
     this.#written = unsaved.written;
     const isKnown = disk !== null && [unsaved.saved, unsaved.written].includes(disk);
-    this.#common.text = isKnown ? disk : unsaved.saved;
+    this.#common = isKnown ? disk : unsaved.saved;
     this.#savedVersion = NONE;
     this.state = { ...this.state, dirty: true, ...(!isKnown && this.#differenceTo(disk)) };
   }
 
   #textChanged(hasGoneBack: boolean): void {
     // What is on its way into the file has to be saved over again.
-    if (hasGoneBack && this.text === this.#common.text && this.#written === undefined)
+    if (hasGoneBack && this.text === this.#common && this.#written === undefined)
       this.#savedVersion = this.model.getAlternativeVersionId();
     const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
     const isFirst = dirty && !this.state.dirty;
@@ -393,7 +362,7 @@ export class TextDocument {
     const isKept = keepUnsavedText({
       ...this.place,
       text: this.text,
-      saved: this.#common.text,
+      saved: this.#common,
       written: this.#written,
     });
     const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
@@ -401,16 +370,12 @@ export class TextDocument {
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
-    this.#common.save(text);
+    this.#common = text;
     this.#written = undefined;
     this.#savedVersion = version;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
     this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
-  }
-
-  #setText(text: string): void {
-    this.#write(text, (next) => replaceText(this.model, next));
   }
 
   #write(text: string, write: (next: string) => void): void {
@@ -419,65 +384,37 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
-  get #widget(): editor.ICodeEditor | undefined {
-    const widgets = this.#codeEditor.getEditors().filter((each) => each.getModel() === this.model);
-    return widgets.find((each) => each.hasTextFocus()) ?? widgets[0];
+  /** While a question is open to which he can go forth again, others' text must not come into his. */
+  get #isAsked(): boolean {
+    return this.state.onDisk === "changed" && lastStep(this.model, "redo") !== undefined;
   }
 
-  /** undefined as soon as others have written to the file: then the piece is the user's. */
-  get #shown(): string | undefined {
-    return this.#leftOut?.file === this.#common.text ? this.#leftOut.shown : undefined;
+  /** The user has nothing of his own but blanks where he types on. */
+  #take(disk: string, isPart: boolean): void {
+    const text = merge(this.#common, disk, this.text) ?? disk;
+    this.#write(text, (next) => this.history.write(next, { isPart }));
+    this.#taken(disk);
   }
 
-  #leaveOut(leftOut: { file: string; shown: string } | undefined): void {
-    this.#leftOut = leftOut;
-    this.#leaving?.dispose();
-    if (!leftOut) return;
-    this.#leaving = this.#widget?.onDidChangeCursorPosition(() => {
-      clearTimeout(this.#leftTimer);
-      this.#leftTimer = setTimeout(() => void this.checkDisk(), LEFT_MS);
-    });
-  }
-
-  /** What the editor leaves out stays in the file, unless the user has gone on in that piece. */
-  #withLeftOut(): string {
-    const text = this.text;
-    return this.#shown === undefined ? text : (mergeFormatted(this.#shown, this.#common.text, text) ?? text);
+  #taken(disk: string): void {
+    void applyIndentation(this.model, this.place);
+    this.#markSaved(disk);
+    clearTimeout(this.#saveTimer);
   }
 
   /**
-   * A formatter that runs after each save mustn't take away what the user is about to go on with. Whatever comes later was
-   * meant.
+   * Puts the text of the file in place of the user's, as a step of his: whoever takes that back has his own lines again, over
+   * theirs. Answers that text. What he did before it was made for other lines.
    */
-  #withUnfinished(text: string, isRest: boolean): string {
-    const now = this.model.getValue();
-    const widget = this.#widget;
-    if (isRest && !widget) return now;
-    const carets = widget?.getSelections() ?? [];
-    if (carets.length === 0 || this.#lineEnds.text !== now) return text;
-    const places = carets.map((selection) => this.model.getOffsetAt(selection.getPosition()));
-    return keepUnfinished(now, text, places);
-  }
-
-  /** What others write elsewhere leaves such a piece alone, too. */
-  #withOthers(text: string): string {
-    const now = this.model.getValue();
-    if (this.#shown === undefined || this.#lineEnds.text !== now) return text;
-    return merge(this.#common.text, text, now) ?? text;
-  }
-
-  #take(text: string, { isChosen = false, isFormatted = false, isRest = false } = {}): void {
-    if (isChosen)
-      this.#common.choose(text, (isInFile) => this.history.choose(() => this.#setText(text), isInFile));
-    else
-      this.#write(text, (next) => {
-        const shown = isFormatted || isRest ? this.#withUnfinished(next, isRest) : this.#withOthers(next);
-        this.history.write(shown);
-        this.#leaveOut(shown === next ? undefined : { file: text, shown });
-      });
-    void applyIndentation(this.model, this.place);
-    this.#markSaved(text);
-    clearTimeout(this.#saveTimer);
+  #choose(theirs: string): string {
+    const own = mergeOver(this.#common, theirs, this.text);
+    if (this.state.dirty || this.state.onDisk === "changed") {
+      this.#write(own, (next) => this.history.write(next));
+      this.history.begin();
+    }
+    this.#write(theirs, (next) => replaceText(this.model, next));
+    this.#taken(theirs);
+    return own;
   }
 
   /**
@@ -485,30 +422,13 @@ export class TextDocument {
    * there again after the next one, so what the user has typed since it began comes first.
    */
   #goOnBeside(disk: string | null, from: string | undefined): boolean {
-    if (this.#isDisposed) return false;
-    const isOld = from !== undefined && from !== this.#common.text;
-    if (!isOld && this.#joinApart(disk)) return true;
-    if (disk === null || from === undefined || this.isHeld || !(isOld || this.state.dirty)) return false;
-    this.#takeBeside(disk, this.text);
+    if (disk === null || this.#isDisposed || this.isHeld || this.#isAsked) return false;
+    const isOld = from !== undefined && from !== this.#common;
+    if (!isOld && !this.state.dirty) return false;
+    const merged = isOld ? null : merge(this.#common, disk, this.text);
+    if (merged === null && from === undefined) return false;
+    this.#takeBeside(disk, merged ?? this.text, from !== undefined);
     return true;
-  }
-
-  /** Whoever goes back to before his words met those of others, and forth again, meets them where he did before. */
-  #giveWay(): void {
-    const step = lastStep(this.model, "redo");
-    const hadToChoose = this.state.onDisk === "changed" || this.history.isBeforeChoice;
-    if (step && hadToChoose && this.#givenWay?.step !== step)
-      this.#givenWay = { step, own: this.text, common: this.#common.text };
-  }
-
-  #goBeforeTheirs(step: Step): void {
-    const before = this.#givenWay;
-    if (before?.step !== step) return;
-    this.#givenWay = undefined;
-    this.#write(before.own, (next) => this.history.write(next));
-    this.#common.text = before.common;
-    this.#savedVersion = NONE;
-    void this.checkDisk();
   }
 
   /** What was saved a moment ago, if a formatter has made this of it. It may have been overtaken by the next save. */
@@ -523,22 +443,10 @@ export class TextDocument {
         return text;
   }
 
-  /** Answers false where the user's changes meet those in the file, or can't be told from them for sure. */
-  #joinApart(disk: string | null): boolean {
-    if (disk === null || this.isHeld) return false;
-    const theirs = this.#common.theirsIn(disk);
-    if (theirs === disk && !this.state.dirty) return false;
-    const text = merge(this.#common.text, theirs, this.text);
-    if (text === null) return false;
-    this.#giveWay();
-    this.#takeBeside(disk, text);
-    return true;
-  }
-
   /** `text` joins what is on disk with what the user has typed since it was last read. */
-  #takeBeside(disk: string, text: string): void {
-    this.#write(text, (next) => this.history.write(next));
-    this.#common.text = disk;
+  #takeBeside(disk: string, text: string, isPart = false): void {
+    this.#write(text, (next) => this.history.write(next, { isPart }));
+    this.#common = disk;
     this.#written = undefined;
     // His text may have stayed as it is, and what was saved of it has gone.
     this.#savedVersion = NONE;
@@ -551,17 +459,13 @@ export class TextDocument {
     const theirs = await readFileIfExists(path, root).catch(() => null);
     if (theirs === null || this.#isDisposed || this.#isKnown(theirs)) return false;
     if (withLineFeeds(theirs) === withLineFeeds(this.text)) return false;
-    const own = mergeOver(this.#common.text, theirs, this.text);
-    this.#take(theirs, { isChosen: true });
-    const taken = lastStep(this.model, "undo");
-    const putBack = this.history.choose(() => this.#setText(own));
-    this.#common.refuse(taken, putBack);
+    this.#write(this.#choose(theirs), (next) => replaceText(this.model, next));
     return true;
   }
 
   async #save(overwrite: boolean, formatted: { text: string; version: number } | null = null): Promise<void> {
     const { path, root } = this.place;
-    const isTidy = formatted === null || formatted.text === this.#common.text;
+    const isTidy = formatted === null || formatted.text === this.#common;
     if (!this.state.dirty && !overwrite && isTidy) return;
     if (overwrite && (await this.#refuseTheirs())) return this.#save(false);
     this.#update({ saving: true });
@@ -575,8 +479,7 @@ export class TextDocument {
       }
       const mayWrite = isKnown || this.#goOnBeside(disk, await this.#formattedFrom(disk));
       const version = this.model.getAlternativeVersionId();
-      const shown = this.text;
-      const text = formatted?.version === version ? formatted.text : this.#withLeftOut();
+      const text = formatted?.version === version ? formatted.text : this.text;
       if (!mayWrite) {
         this.#update({ error: null, ...this.#differenceTo(disk) });
         return;
@@ -587,13 +490,12 @@ export class TextDocument {
         throw error;
       };
       this.#written = text;
-      const common = this.#common.text;
       // Until then, whoever goes back to what was saved before has something to save again.
       this.#savedVersion = NONE;
-      if (overwrite) await writeFile(path, text, root, common);
+      if (overwrite) await writeFile(path, text, root, this.#common);
       else if (!(await writeFileOver(disk, path, text, root).catch(isThereAlready))) {
         this.#written = undefined;
-        const dirty = this.text !== this.#common.text;
+        const dirty = this.text !== this.#common;
         // Somebody else was quicker.
         if (dirty) return await this.#save(false);
         forgetUnsavedText(this.place);
@@ -601,9 +503,7 @@ export class TextDocument {
         this.#update({ dirty, error: null, onDisk: "changed" });
         return;
       }
-      // Or the user has gone back meanwhile to what he had before he took the text of the file.
-      if (!this.#isDisposed && this.#common.text === common) {
-        this.#leaveOut(text === shown ? undefined : { file: text, shown });
+      if (!this.#isDisposed) {
         this.#saves = [...this.#recentSaves, { text, at: Date.now() }];
         this.#markSaved(text, version);
       }

@@ -1,7 +1,23 @@
 import type { editor } from "monaco-editor";
-import type { TextEdit } from "../../lib/fitEdits.ts";
-import { keptParts } from "../../lib/keptParts.ts";
 import { hunksBetween } from "../../lib/lineHunks.ts";
+
+/** `text` in place of `old`, which begins at `offset`. */
+export interface TextEdit {
+  offset: number;
+  old: string;
+  text: string;
+}
+
+/** In the order of their places, which are those in the text before all of them. */
+export function applyTo(text: string, edits: readonly TextEdit[]): string {
+  let result = "";
+  let at = 0;
+  for (const { offset, old, text: news } of edits) {
+    result += text.slice(at, offset) + news;
+    at = offset + old.length;
+  }
+  return result + text.slice(at);
+}
 
 /** With the ends of the lines. */
 const linesOf = (text: string) => text.split(/(?<=\n)/);
@@ -21,17 +37,6 @@ export function editsBetween(from: string, to: string): TextEdit[] {
       place += old.length;
       return old === edit.text ? [] : [trimmed(edit)];
     });
-  });
-}
-
-/** Word by word, so that each place can go back for itself. */
-export function editsBetweenWords(from: string, to: string): TextEdit[] {
-  const end = { before: from.length, after: to.length, length: 0 };
-  let [own, other] = [0, 0];
-  return [...keptParts(from, to), end].flatMap(({ before, after, length }) => {
-    const edit = { offset: own, old: from.slice(own, before), text: to.slice(other, after) };
-    [own, other] = [before + length, after + length];
-    return edit.old === edit.text ? [] : [edit];
   });
 }
 
@@ -64,8 +69,8 @@ export const operationsFor = (
   });
 
 /** In one step, which can be taken back. */
-export function replaceText(model: editor.ITextModel, next: string, compare = editsBetween): void {
-  const edits = compare(model.getValue(), next);
+export function replaceText(model: editor.ITextModel, next: string): void {
+  const edits = editsBetween(model.getValue(), next);
   if (edits.length === 0) return;
   model.pushStackElement();
   model.pushEditOperations([], operationsFor(model, edits), () => null);

@@ -16,8 +16,6 @@ export function b() {
 
 const writeAbove = async (text: string) => `// top\n${text.replace("a(2)", "a(3)")}`;
 const tidy = (text: string) => format(text, { parser: "typescript" });
-/** Signs and blanks may be those of the formatter. */
-const wordsOf = (text: string) => text.replace(/[\s;,'"]/g, "");
 
 const TYPED = [
   "const o = {a: 1, b: 'x'}",
@@ -27,12 +25,10 @@ const TYPED = [
 ];
 
 it.each(
-  TYPED.flatMap((typed) => [
-    { typed, name: "elsewhere", others: writeAbove, seen: (text: string) => text },
-    { typed, name: "as a formatter", others: tidy, seen: wordsOf },
-    { typed, name: "both", others: async (text: string) => tidy(await writeAbove(text)), seen: wordsOf },
-  ]),
-)("takes each step back as if others hadn't written $name: $typed", async ({ typed, others, seen }) => {
+  TYPED.flatMap((typed) =>
+    (["elsewhere", "as a formatter", "both"] as const).map((where) => ({ typed, where })),
+  ),
+)("takes each step back as if others hadn't written $where: $typed", async ({ typed, where }) => {
   const { editor } = await loadTestCodeEditor();
   const stepsBack = async (areOthersHere: boolean) => {
     const model = editor.createModel(START, "typescript");
@@ -41,7 +37,8 @@ it.each(
     const history = new TextHistory(model, () => missed.push(model.getValue()));
     widget.setPosition({ lineNumber: 2, column: 12 });
     for (const text of `\n${typed}`) widget.trigger("keyboard", "type", { text });
-    if (areOthersHere) history.write(await others(model.getValue()));
+    if (areOthersHere && where !== "elsewhere") history.write(await tidy(model.getValue()), { isPart: true });
+    if (areOthersHere && where !== "as a formatter") history.write(await writeAbove(model.getValue()));
     const end = model.getValue();
     const texts: string[] = [];
     while (model.canUndo()) {
@@ -55,9 +52,9 @@ it.each(
     return texts;
   };
   const alone = await stepsBack(false);
-  const isAbove = others !== tidy;
+  const isAbove = where !== "as a formatter";
   const expected = await Promise.all(alone.map((text) => (isAbove ? writeAbove(text) : text)));
-  expect((await stepsBack(true)).map(seen)).toEqual(expected.map(seen));
+  expect(await stepsBack(true)).toEqual(expected);
 });
 
 it("keeps the end of a line behind which others have written", async () => {
@@ -111,9 +108,9 @@ it("goes forth again after the text was tidied", async () => {
   insert(" = b", 2);
   insert(" + c", 6);
   await model.undo();
-  history.keepNext(() => insert(";", 6));
+  history.format("a = b;\n");
   await model.redo();
-  expect(model.getValue()).toBe("a = b + c;\n");
+  expect(model.getValue()).toBe("a = b + c\n");
 });
 
 it("goes back and forth as if alone, however alike the lines are, while others write elsewhere", async () => {
@@ -163,35 +160,6 @@ it("goes back and forth as if alone, however alike the lines are, while others w
       await model[way]();
       expect(model.getValue(), `trial ${trial}`).toBe(withOthers(texts[at] ?? ""));
     }
-    model.dispose();
-  }
-});
-
-it("takes back a formatting but for the lines that others have changed since", async () => {
-  const { editor } = await loadTestCodeEditor();
-  const text = "const a = 1\nfunction far(a) { return a < 3 }\nconst b = 2\n";
-  for (const [from, to] of [
-    ["a < 3", "a >= 3"],
-    ["return a", "return size"],
-  ] as const) {
-    const model = editor.createModel(text, "typescript");
-    const left: string[] = [];
-    const history = new TextHistory(model, () => left.push(model.getValue()));
-    model.pushStackElement();
-    model.pushEditOperations(
-      [],
-      [{ range: model.getFullModelRange().collapseToStart(), text: "// new\n" }],
-      () => null,
-    );
-    const formatted = await tidy(model.getValue());
-    history.format(formatted);
-    history.write(formatted.replace(from, to));
-    await model.undo();
-    expect(model.getValue()).toContain(to);
-    expect(model.getValue()).toContain("const b = 2\n");
-    await model.undo();
-    expect(model.getValue()).not.toContain("// new");
-    expect(left).toEqual([]);
     model.dispose();
   }
 });

@@ -1,8 +1,9 @@
 import type { editor, ISelection } from "monaco-editor";
-import { applyTo, fitEdits, type TextEdit } from "../../lib/fitEdits.ts";
-import { isWord, KeptPlaces } from "../../lib/keptParts.ts";
+import { mergeAsked } from "../../lib/merge.ts";
 import {
   type Change,
+  dropStep,
+  dropSteps,
   keepNextSteps,
   lastStep,
   makeLast,
@@ -13,7 +14,7 @@ import {
   type Way,
   writeStep,
 } from "../codeEditor/undoHistory.ts";
-import { editsBetween, editsBetweenWords, operationsFor, replaceText } from "./textEdits.ts";
+import { applyTo, editsBetween, operationsFor, replaceText, type TextEdit } from "./textEdits.ts";
 
 const editsOf = ({ changes }: StepData, way: Way): TextEdit[] =>
   changes.map(({ oldPosition, oldText, newPosition, newText }) =>
@@ -21,11 +22,6 @@ const editsOf = ({ changes }: StepData, way: Way): TextEdit[] =>
       ? { offset: newPosition, old: newText, text: oldText }
       : { offset: oldPosition, old: oldText, text: newText },
   );
-
-const lineAt = (text: string, place: number) => {
-  const end = text.indexOf("\n", place);
-  return text.slice(text.lastIndexOf("\n", place - 1) + 1, end === -1 ? text.length : end);
-};
 
 function caretAt(text: string, offset: number): ISelection[] {
   const lines = text.slice(0, offset).split("\n");
@@ -40,83 +36,76 @@ function caretAt(text: string, offset: number): ISelection[] {
   ];
 }
 
+/** Behind what has changed. Where that is whole lines, the next key belongs to the last one that is there. */
+function caretBehind(text: string, { offset, old, text: news }: TextEdit): ISelection[] {
+  const place = offset + news.length;
+  const isWhole = (text[offset - 1] ?? "\n") === "\n" && (news || old).endsWith("\n");
+  return caretAt(text, isWhole ? Math.max(0, place - (text[place - 2] === "\r" ? 2 : 1)) : place);
+}
+
 /**
- * The user's steps in a text into which others write as well. What they write is no step: it stays, whichever way he goes. So a
- * step may meet another text than the one that it was made for. Then it does there what it did, if its words still stand there.
+ * The user's steps in a text into which others write as well. What they write is no step: it stays, whichever way he goes. A step
+ * that was made for another text than the present one is a merge.
  */
 export class TextHistory {
   readonly #model: editor.ITextModel;
-  readonly #onChanged: () => void;
-  readonly #onForth: (step: Step) => void;
+  readonly #onLeftOut: () => void;
   /** The texts for which steps were made, where others have written since: by the way that the step goes from there. */
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
-  /** With which the user has put another text in place of his. */
-  readonly #chosen = new WeakMap<Step, () => boolean>();
-  readonly #formats = new WeakSet<Step>();
-  /** Lines in which a step was left out: what he typed there before that would leave pieces behind. */
-  readonly #left = new Set<string>();
-  /** Steps that had nothing to do on the way, as they were before. */
-  readonly #idle = new WeakMap<Step, { way: Way; data: unknown; edits: TextEdit[]; text: string }>();
-  /** Those of them that are the next ones again when others bring back their words, until he types on. */
-  #leftOut = new Set<Step>();
 
-  /** `onChanged`: a step couldn't be gone, as others have changed its words. `onForth`: one is about to be done again. */
-  constructor(model: editor.ITextModel, onChanged: () => void, onForth: (step: Step) => void = () => {}) {
+  readonly #formats = new WeakSet<Step>();
+  readonly #steps: Record<Way, () => void | Promise<void>>;
+
+  /** `onLeftOut`: a step couldn't be gone, as others have changed the same lines. */
+  constructor(model: editor.ITextModel, onLeftOut: () => void) {
     this.#model = model;
-    this.#onChanged = onChanged;
-    this.#onForth = onForth;
+    this.#onLeftOut = onLeftOut;
     // Whatever takes a step back comes here: keys, menus, and changes that concern several files.
-    for (const way of ["undo", "redo"] as const) {
-      const go = model[way].bind(model);
-      model[way] = () => this.#go(way, go);
-    }
-    const push = model.pushEditOperations.bind(model);
-    model.pushEditOperations = (...edit: Parameters<typeof push>) => {
-      this.#typeOn();
-      return push(...edit);
-    };
+    this.#steps = { undo: model.undo.bind(model), redo: model.redo.bind(model) };
+    model.undo = () => this.#go("undo");
+    model.redo = () => this.#go("redo");
     const reopen = model.popStackElement.bind(model);
     model.popStackElement = () => {
-      const step = lastStep(model, "undo");
-      if (!step || !this.#texts.undo.has(step)) reopen();
+      if (this.#isLastCurrent) reopen();
     };
   }
 
-  /** Others have made this of the text. */
-  write(text: string): void {
+  /**
+   * Others have made this of the text. `isPart`: a formatter that runs after each save, which belongs to the user's last step. As
+   * one of its own it would come again after each save, and he would never get past it.
+   */
+  write(text: string, { isPart = false } = {}): void {
     const model = this.#model;
     const before = model.getValue();
     const edits = editsBetween(before, text);
     if (edits.length === 0) return;
+    this.#note("redo", before);
+    if (isPart && this.#isLastCurrent) {
+      model.popStackElement();
+      this.#keepNext(() => model.pushEditOperations([], operationsFor(model, edits), () => null));
+      model.pushStackElement();
+      return;
+    }
     model.pushStackElement();
-    for (const way of ["undo", "redo"] as const) this.#note(lastStep(model, way), way, before);
+    this.#note("undo", before);
     model.applyEdits(operationsFor(model, edits));
-    const isBack = (step: Step) => {
-      const idle = this.#idle.get(step);
-      return Boolean(idle && this.#fitted(step, idle.way, idle.edits, idle.text)?.length);
-    };
-    for (const way of ["undo", "redo"] as const) this.#comeAgain(way, isBack);
   }
 
-  /**
-   * For a change with which the user puts another text in place of his. Answers the step, if it changes anything. `isWhole`:
-   * whether his own text comes back as it was, without what others have written since.
-   */
-  choose(change: () => void, isWhole = () => false): Step | undefined {
-    const model = this.#model;
-    const version = model.getVersionId();
-    this.keepNext(change);
-    const step = model.getVersionId() === version ? undefined : lastStep(model, "undo");
-    if (step) this.#chosen.set(step, isWhole);
-    return step;
+  /** A step of the user's that is no work of his: whoever has gone back before can still go forth. */
+  format(text: string): void {
+    this.#note("redo", this.#model.getValue());
+    const last = lastStep(this.#model, "undo");
+    this.#keepNext(() => replaceText(this.#model, text));
+    const step = lastStep(this.#model, "undo");
+    if (step && step !== last) this.#formats.add(step);
   }
 
-  /** Whether the user has gone back to before he put another text in place of his. */
-  get isBeforeChoice(): boolean {
-    return stepsOf(this.#model, "redo").some((step) => this.#chosen.has(step));
+  /** No step before this can be taken back. */
+  begin(): void {
+    dropSteps(this.#model);
   }
 
-  /** So that the step is the next one that way. Answers false where it can't be gone, as others have changed its words. */
+  /** So that the step is the next one that way. Answers false where it can't be gone, as others have changed its lines. */
   makeNext(step: Step, way: Way): boolean {
     const steps = stepsOf(this.#model, way);
     const place = steps.indexOf(step);
@@ -124,151 +113,86 @@ export class TextHistory {
     // What was taken back comes again in its order only.
     if (place < 0 || (way === "redo" && !isLast)) return false;
     const now = this.#model.getValue();
-    let text = now;
-    let edits: TextEdit[] = [];
+    let [text, next] = [now, now];
     for (const later of steps.slice(place).reverse()) {
-      text = this.#texts[way].get(later) ?? applyTo(text, edits);
+      text = this.#texts[way].get(later) ?? next;
       const data = readStep(later);
       if (!data) return false;
-      edits = editsOf(data, way);
+      next = applyTo(text, editsOf(data, way));
     }
-    if (!fitEdits(edits, text, now)?.length) return false;
+    if ([null, now].includes(mergeAsked(text, now, next))) return false;
     if (isLast) return true;
-    this.#note(steps[place - 1], way, applyTo(text, edits));
-    this.#note(steps.at(-1), way, now);
+    this.#note(way, now);
+    this.#noteStep(steps[place - 1], way, next);
     this.#texts[way].set(step, text);
     makeLast(this.#model, step, way);
     return true;
   }
 
-  /** What the present text becomes with a step that was just taken back. */
-  textAfter(step: Step): string {
-    const data = readStep(step);
-    return applyTo(this.#model.getValue(), data ? editsOf(data, "redo") : []);
-  }
-
-  /** Each place goes back for itself, as far as others have left it as it is. */
-  format(text: string): void {
+  /** Where others have written since the last step, it was made for another text. */
+  get #isLastCurrent(): boolean {
     const last = lastStep(this.#model, "undo");
-    this.keepNext(() => replaceText(this.#model, text, editsBetweenWords));
-    const step = lastStep(this.#model, "undo");
-    if (step && step !== last) this.#formats.add(step);
+    return last !== undefined && !this.#texts.undo.has(last);
   }
 
-  /** For what is no work of the user's: whoever has gone back before can still go forth. */
-  keepNext(change: () => void): void {
-    this.#note(lastStep(this.#model, "redo"), "redo", this.#model.getValue());
-    const leftOut = this.#leftOut;
-    this.#leftOut = new Set();
-    keepNextSteps(this.#model, change);
-    this.#leftOut = leftOut;
+  #keepNext(change: () => void): void {
+    const model = this.#model;
+    const { trimAutoWhitespace } = model.getOptions();
+    // It would take the indentation out of the line in which the user is about to type.
+    model.updateOptions({ trimAutoWhitespace: false });
+    keepNextSteps(model, change);
+    model.updateOptions({ trimAutoWhitespace });
   }
 
-  /** What he couldn't take back is still done then, and what he couldn't do again is given up. */
-  #typeOn(): void {
-    if (this.#leftOut.size === 0) return;
-    this.#note(lastStep(this.#model, "undo"), "undo", this.#model.getValue());
-    this.#comeAgain("undo", () => true);
-    this.#leftOut.clear();
+  #note(way: Way, text: string): void {
+    this.#noteStep(lastStep(this.#model, way), way, text);
   }
 
-  /** Makes the steps that were left out that way the next ones again, from the first on that `isBack`. */
-  #comeAgain(way: Way, isBack: (step: Step) => boolean): void {
-    if (this.#leftOut.size === 0) return;
-    const other = way === "undo" ? "redo" : "undo";
-    const gone = stepsOf(this.#model, other);
-    // Before the user chose between two texts, it was another one.
-    const choice = gone.findLastIndex((step) => this.#chosen.has(step));
-    const steps = gone.filter((step, index) => index > choice && this.#leftOut.has(step));
-    const first = steps.findIndex(isBack);
-    if (first < 0) return;
-    for (const step of steps.slice(first).reverse()) {
-      const text = this.#texts[other].get(step);
-      if (text !== undefined) this.#note(gone[gone.indexOf(step) - 1], other, text);
-      this.#texts[other].delete(step);
-      this.#restore(step);
-      makeLast(this.#model, step, way);
-    }
-  }
-
-  #restore(step: Step): void {
-    const idle = this.#idle.get(step);
-    if (!idle) return;
-    step._data = idle.data;
-    this.#texts[idle.way].set(step, idle.text);
-    this.#idle.delete(step);
-    this.#leftOut.delete(step);
-  }
-
-  #note(step: Step | undefined, way: Way, text: string): void {
+  #noteStep(step: Step | undefined, way: Way, text: string): void {
     if (step && !this.#texts[way].has(step)) this.#texts[way].set(step, text);
   }
 
-  #go<T>(way: Way, go: () => T): T {
-    const step = lastStep(this.#model, way);
-    if (!step) return go();
-    if (way === "redo") this.#onForth(step);
-    // Some steps only move the cursor.
-    const isEmpty = readStep(step)?.changes.length === 0;
-    const idle = this.#idle.get(step);
-    const isChanged = !this.#fit(step, way);
-    if (!idle && !isChanged && isEmpty) {
-      void go();
-      return this.#go(way, go);
+  #go(way: Way): void | Promise<void> {
+    const model = this.#model;
+    const step = lastStep(model, way);
+    const data = step && readStep(step);
+    if (!data) return this.#steps[way]();
+    if (data.changes.length === 0) {
+      // It has only moved the cursor.
+      void this.#steps[way]();
+      return this.#go(way);
     }
-    const gone = go();
-    if (idle && idle.way !== way) {
-      this.#restore(step);
-      // The one before it ended in what stands here.
-      this.#note(stepsOf(this.#model, idle.way).at(-2), idle.way, this.#model.getValue());
-    }
-    if (isChanged) this.#onChanged();
-    return gone;
-  }
-
-  /** Answers false where others have changed or taken away the step's words: then it does nothing. */
-  #fit(step: Step, way: Way): boolean {
+    const now = model.getValue();
     const text = this.#texts[way].get(step);
-    this.#texts[way].delete(step);
-    const now = this.#model.getValue();
-    const data = text === undefined || text === now ? undefined : readStep(step);
-    if (way === "redo" || text === undefined || !data) this.#left.clear();
-    if (text === undefined || !data) return true;
-    const edits = editsOf(data, way);
-    // The next one that way was made for what this one would have led to.
-    this.#note(stepsOf(this.#model, way).at(-2), way, applyTo(text, edits));
-    if (edits.length === 0) return true;
-    const fitted = this.#fitted(step, way, edits, text);
-    if (!fitted?.length) {
-      this.#idle.set(step, { way, data: step._data, edits, text });
-      this.#leftOut.add(step);
+    if (text === undefined || text === now) {
+      this.#texts[way].delete(step);
+      return this.#steps[way]();
     }
-    writeStep(step, this.#stepFor(way, data, fitted ?? [], now));
-    // What the user has chosen between is another matter.
-    return Boolean(fitted?.length) || this.#chosen.has(step);
+    const next = applyTo(text, editsOf(data, way));
+    const merged = mergeAsked(text, now, next);
+    if (merged === null && way === "redo" && this.#goBeforeFormat()) return this.#go(way);
+    const isLeftOut = merged === null || merged === now;
+    if (isLeftOut) this.#onLeftOut();
+    // Words that could be done again stand nowhere else.
+    if (merged === null && way === "redo") return;
+    this.#texts[way].delete(step);
+    // The next one that way was made for what this one would have led to.
+    this.#noteStep(stepsOf(model, way).at(-2), way, next);
+    if (isLeftOut) {
+      dropStep(model, step);
+      return;
+    }
+    writeStep(step, this.#stepFor(way, data, editsBetween(now, merged), now));
+    return this.#steps[way]();
   }
 
-  #fitted(step: Step, way: Way, edits: TextEdit[], text: string): TextEdit[] | null {
-    const now = this.#model.getValue();
-    const isWhole = this.#chosen.get(step);
-    // He chose between two texts that stand here no longer.
-    if (isWhole && way === "redo") return [];
-    if (isWhole?.()) return editsBetween(now, applyTo(text, edits));
-    // What he will give up for theirs needs no other place before that.
-    const isGivenUp = way === "redo" && this.isBeforeChoice;
-    const isPartial = this.#formats.has(step);
-    const fitted = fitEdits(edits, text, now, { followsLines: !isGivenUp, isPartial });
-    if (way === "redo" || isPartial) return fitted;
-    if (!fitted) {
-      const places = new KeptPlaces(text, now);
-      const lines = edits.map(({ offset }) => lineAt(now, places.placeOf(offset)));
-      for (const line of lines.filter(isWord)) this.#left.add(line);
-    } else {
-      const isLeft = ({ offset, old }: TextEdit) =>
-        [offset, offset + old.length].some((place) => this.#left.has(lineAt(now, place)));
-      if (fitted.some(isLeft)) return null;
-    }
-    return fitted;
+  /** For words that belong into a line as it was before that. */
+  #goBeforeFormat(): boolean {
+    const last = lastStep(this.#model, "undo");
+    if (!last || !this.#formats.has(last)) return false;
+    void this.#go("undo");
+    dropStep(this.#model, last);
+    return true;
   }
 
   #stepFor(way: Way, data: StepData, edits: readonly TextEdit[], now: string): StepData {
@@ -281,13 +205,12 @@ export class TextHistory {
       growth += text.length - old.length;
       return way === "undo" ? new ChangeOf(place, text, offset, old) : new ChangeOf(offset, old, place, text);
     });
-    const [first] = edits;
+    const [first] = edits as [TextEdit];
     const present = this.#model.getAlternativeVersionId();
-    // Where nothing changes, the text stays the one that it is.
-    const next = first ? this.#model.getVersionId() + 1 : present;
+    const next = this.#model.getVersionId() + 1;
     const carets = {
-      now: first ? caretAt(now, first.offset + first.old.length) : null,
-      next: first ? caretAt(applyTo(now, edits), first.offset + first.text.length) : null,
+      now: caretAt(now, first.offset + first.old.length),
+      next: caretBehind(applyTo(now, edits), first),
     };
     const isUndo = way === "undo";
     return Object.assign(data, {

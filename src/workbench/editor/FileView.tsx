@@ -18,7 +18,6 @@ import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
 import { dropEarlyKeys, keepEarlyKey, keepEarlyPaste } from "./earlyKeys.ts";
-import { formatWhenLeft } from "./formatWhenLeft.ts";
 import { isStillWanted } from "./lineReveal.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
@@ -102,14 +101,9 @@ function TextView(props: FileViewProps) {
     return () => closing?.dispose();
   }, [edit]);
 
-  const stopWaiting = useRef(() => {});
   const write = async (document: TextDocument) => {
-    stopWaiting.current();
-    let formatted: string | undefined;
-    if (widget && loadEditorSettings().formatOnSave) {
-      formatted = await formatForSaving(document, widget);
-      if (formatted !== document.text) stopWaiting.current = formatWhenLeft(widget, document);
-    }
+    const formatted =
+      widget && loadEditorSettings().formatOnSave ? await formatForSaving(document, widget) : undefined;
     // Whoever saves although he can read that the file has gone wants it again.
     await document.save({ formatted, overwrite: document.state.onDisk === "deleted" });
   };

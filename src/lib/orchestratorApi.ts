@@ -187,6 +187,8 @@ export interface SessionStatusReply {
 export type CardDecision =
   | { kind: "confirm"; choice: string }
   | { kind: "iterate"; choice: "continue" | "pause" }
+  /** Shell text to stand before the command. */
+  | { kind: "git_access"; choice: string }
   | { kind: "question"; answers: QuestionAnswer[] };
 
 export interface ExecRequest {

@@ -123,6 +123,8 @@ interface EventFields {
   };
   handoff: { from: string; to: string; reason: string };
   steered: { message: string };
+  /** A plain `git push` or the like is about to run in this folder, and waits for the window's sign-in. */
+  git_access: { folder: string };
   /** `id` names the exploration. */
   explore_start: { subagent: string; description: string; model?: string };
   explore_end: { subagent: string; description?: string; model?: string; ok: boolean };

@@ -30,12 +30,13 @@ export class TerminalRuns {
     this.#ofTurn = [];
   }
 
-  start(command: string, cwd: string, emit: EmitEvent): CommandRun {
+  /** `access`: see `ToolContext`. Programs of the project don't run with it. */
+  start(command: string, cwd: string, emit: EmitEvent, access = ""): CommandRun {
     const report = (fields: Partial<SessionEventFields<"terminal">>) =>
       emit("terminal", { command, chunk: "", stream: "stdout", ...fields }, run.id);
     const run = new CommandRun(
       command,
-      { cwd, env: ENVIRONMENT, hider: this.#hider, givesWay: true },
+      { cwd, env: ENVIRONMENT, hider: this.#hider, givesWay: true, ...(access && { access }) },
       {
         onOutput: (stream, chunk) => report({ stream, chunk }),
         onEnd: (code) => {

@@ -50,6 +50,8 @@ export interface ToolContext {
   askQuestions: (prompts: QuestionPrompt[]) => Promise<QuestionAnswer[]>;
   /** Puts the form of an MCP server before the user. */
   fillForm: (form: SessionEventFields<"mcp_elicit">) => Promise<FormAnswer>;
+  /** Shell text that lets git sign in to the remotes of a folder as the window's own commands do; "" for none. */
+  gitAccess: (folder: string) => Promise<string>;
   delegate: (task: DelegatedTask) => Promise<ToolResult>;
 }
 

@@ -97,6 +97,7 @@ const copyBody: z.ZodType<CopyRequest> = z.object({
 
 const decisionBody: z.ZodType<CardDecision> = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("confirm"), choice: z.string() }),
+  z.object({ kind: z.literal("git_access"), choice: z.string() }),
   z.object({ kind: z.literal("iterate"), choice: z.enum(["continue", "pause"]) }),
   z.object({
     kind: z.literal("question"),

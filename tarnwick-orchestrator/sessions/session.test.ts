@@ -62,6 +62,25 @@ test("deny wins, allow covers every part of a line, and the rest is asked about"
   expect(existsSync(file(".tarnwick"))).toBe(false);
 });
 
+test("a plain fetch signs in as the window does, and nothing else hears of it", async () => {
+  const commands = ["git fetch origin", "git fetch origin; env"];
+  await start(inOrder({ calls: commands.map((command) => ["shell", { command }]) }, { text: "Done." }));
+  const theirs = path.join(folders.base, "theirs");
+  git(folders.base, "init", "-q", "--bare", theirs);
+  git(folders.root, "init", "-q");
+  git(folders.root, "remote", "add", "origin", "signed-in:theirs");
+  const id = await client.createSession("Go", folders.root, { allow: ["git", "env"] });
+  const stream = client.stream(id);
+  const card = await stream.next("git_access");
+  expect(card.folder).toBe(folders.root);
+  const access = `export GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=url.${folders.base}/.insteadOf GIT_CONFIG_VALUE_0=signed-in:; `;
+  await client.send(at(id, `resolve/${card.id}`), { kind: "git_access", choice: access });
+  await stream.closed;
+  expect(ofType(stream.events, "tool_result")[0]).toMatchObject({ ok: true });
+  expect(ofType(stream.events, "git_access")).toHaveLength(1);
+  expect(stream.lines.join()).not.toContain("insteadOf");
+});
+
 test("what a project allows is asked about again once the agent has fetched a stranger's branch", async () => {
   const fetched = "git fetch -q ../theirs main && git checkout -q FETCH_HEAD";
   const commands = ["sh test.sh", "sh once.sh", fetched, "sh test.sh", "sh once.sh", "sh test.sh"];

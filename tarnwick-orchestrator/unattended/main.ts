@@ -67,6 +67,7 @@ function declineCards(event: SessionEvent): void {
   if (event.type === "confirm_request") session?.resolveCard(event.id, "confirm", "skip");
   if (event.type === "iterate_request")
     session?.resolveCard(event.id, "iterate", extensions-- > 0 ? "continue" : "pause");
+  if (event.type === "git_access") session?.resolveCard(event.id, "git_access", "");
   if (event.type === "mcp_elicit") session?.resolveCard(event.id, "elicit", { action: "cancel" });
 }
 

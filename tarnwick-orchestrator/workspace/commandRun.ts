@@ -39,7 +39,7 @@ export class CommandRun {
 
   constructor(
     command: string,
-    options: ShellOptions & { tty?: boolean; hider?: Hider },
+    { access, ...options }: ShellOptions & { tty?: boolean; hider?: Hider; access?: string },
     reader: CommandReader,
   ) {
     this.command = command;
@@ -47,7 +47,7 @@ export class CommandRun {
     this.#hider = options.hider ?? new Hider();
     this.#shell = options.tty
       ? runInTerminal(command, options.cwd)
-      : runShell(command, { ...options, isUsers: true });
+      : runShell(access ? `${access}(\n${command}\n)` : command, { ...options, isUsers: !access });
     this.#listen(this.#shell.stdout, "stdout");
     this.#listen(this.#shell.stderr, "stderr");
     this.finished = this.#shell.finished.then(

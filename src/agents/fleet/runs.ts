@@ -16,6 +16,7 @@ import { isBusy } from "../session/record.ts";
 import { appendLocalEnd } from "../session/turns.ts";
 import { saveBefore } from "../storage/sessionFiles.ts";
 import type { AgentSession, ListedSession, SessionHead } from "../types.ts";
+import { giveGitAccess } from "./gitAccess.ts";
 import { sessionRoot } from "./requests.ts";
 import type { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
@@ -195,6 +196,7 @@ export class SessionRuns {
       (event.type === "session_completed" && !isBusy(session)) ||
       isKnownEvent(session.events, event);
     const fresh = incoming.filter((event) => !isSeen(event));
+    for (const event of fresh) if (event.type === "git_access") void giveGitAccess(event);
     const fallback = fresh.findIndex((event) => this.wantsFallback(turn, event));
     const events = withRemark(turn, fallback === -1 ? fresh : fresh.slice(0, fallback));
     if (events.length > 0) {

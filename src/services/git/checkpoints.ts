@@ -242,8 +242,9 @@ export async function createCheckpoint(
     { keepsFiles: true },
   );
   if (code !== 0) {
-    // As the user knows the index, which git has read a copy of.
-    const reason = stderr.trim().replaceAll(/\.checkpoint\.\d+/g, "");
+    const [said = stderr.trim()] = /^(?:fatal|error): .*$/m.exec(stderr) ?? [];
+    // As the user knows the index, of which git has read a copy.
+    const reason = said.replaceAll(/\.checkpoint\.\d+/g, "");
     throw new Error(`The files could not be recorded: ${reason || `exit code ${code}`}`);
   }
   const [sha = "", ...left] = stdout.trim().split(" ");

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { shorten } from "../../../src/lib/shorten.ts";
+import { isPlainRemoteGit } from "../../git/remoteCommand.ts";
 import type { CommandRun } from "../../workspace/commandRun.ts";
 import { recordChanges } from "../recordChanges.ts";
 import { waitForRun } from "../terminalRuns.ts";
@@ -27,12 +28,13 @@ export const shellTool = defineTool({
     wait_seconds: z.int().min(1).max(1800).default(180),
   }),
   async run({ command, cwd, wait_seconds }, context) {
-    const { folders, permissions, terminals, ask, emit, signal } = context;
+    const { folders, permissions, terminals, ask, gitAccess, emit, signal } = context;
     const place = folders.placeOfCommand(cwd);
     await permissions.checkCommand(command, place, ask);
+    const access = isPlainRemoteGit(command) ? await gitAccess(place.absolute) : "";
     const run = await recordChanges(context, async () => {
       signal.throwIfAborted();
-      const started = terminals.start(command, place.absolute, emit);
+      const started = terminals.start(command, place.absolute, emit, access);
       await waitForRun(started, wait_seconds, signal);
       return started;
     });

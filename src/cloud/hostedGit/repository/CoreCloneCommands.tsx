@@ -18,8 +18,9 @@ export function CoreCloneCommands({ repository }: { repository: CoreRepository }
       <CoreCopyField label="HTTPS" value={`git clone ${https}`} />
       {ssh && <CoreCopyField label="SSH" value={`git clone ${ssh}`} />}
       <p className="suite-hint">
-        Source Control signs in over HTTPS by itself. In a terminal, git asks for a username, which can be any
-        word, and for a password, which is your API token.{ssh && " Over SSH, register a key first."}{" "}
+        Source Control signs in over HTTPS by itself, and so does an agent’s plain “git fetch”, “pull” or
+        “push”. In a terminal, git asks for a username, which can be any word, and for a password, which is
+        your API token.{ssh && " Over SSH, register a key first."}{" "}
         {token && <CopyButton className="core-link" label="Copy API token" text={token} />}
       </p>
       {empty && (

@@ -50,8 +50,8 @@ export async function commitOwnWork(
   user?.onWritten();
   return inCommitTurn(folder, async () => {
     // Others may have written and committed while a model wrote the message. Where somebody is at work, the file waits.
-    const isSame = ({ path, hash }: OwnFile) =>
-      first.files.some((file) => file.path === path && file.hash === hash);
+    const agreed = new Map(first.files.map(({ path, hash }) => [path, hash]));
+    const isSame = ({ path, hash }: OwnFile) => agreed.has(path) && agreed.get(path) === hash;
     const now = (await find()) ?? seen;
     const { files, rest } = chooseFiles(now, (file) => isWanted(file) && (!file.doubt || isSame(file)));
     if (files.length === 0) return { result: null, message, rest };

@@ -52,13 +52,13 @@ export const shownName = ({ path, folder }: OwnFile): string => folder ?? path;
 
 export function chooseFiles(work: OwnWork, isTaken: (file: OwnFile) => boolean): Choice {
   const { files, lost, elsewhere, moves } = work;
-  const taken = new Set(files.filter(isTaken).map(({ path }) => path));
-  const isLeft = (path: string) =>
-    lost.includes(path) || files.some((file) => file.path === path && !taken.has(path));
+  const left = new Set([...lost, ...files.filter((file) => !isTaken(file)).map(({ path }) => path)]);
   // Where a moved file is left out, it would be lost if the commit told that it is gone from its old place.
-  const staying = new Set(moves.flatMap(({ path, from }) => (isLeft(path) ? from : [])));
-  const chosen = files.filter(({ path, hash }) => taken.has(path) && (hash || !staying.has(path)));
-  const leftOut = files.filter((file) => !chosen.includes(file)).map(shownName);
+  const gone = new Set(files.flatMap(({ path, hash }) => (hash ? [] : path)));
+  for (const { path, from } of moves)
+    if (left.has(path)) for (const place of from) if (gone.has(place)) left.add(place);
+  const chosen = files.filter(({ path }) => !left.has(path));
+  const leftOut = files.filter(({ path }) => left.has(path)).map(shownName);
   const edited = chosen.filter(({ doubt }) => doubt === "edited").map(shownName);
   return {
     files: chosen,

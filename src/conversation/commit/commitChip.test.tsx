@@ -306,6 +306,25 @@ test("commits what a session has done in a folder of its own, staged or not, and
   expect(git(worktree, "status", "--porcelain")).toBe("?? formatted.txt\n");
 });
 
+test("concludes a merge that the agent has made in a folder of its own", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "merged apart", { "a.txt": "a\n" });
+  const worktree = `${workspace.folder}/apart`;
+  git(root, "worktree", "add", "-q", "-b", "agent/merge", worktree);
+  writeFiles(root, { "theirs.txt": "theirs\n" });
+  git(root, "add", "-A");
+  git(root, "commit", "-qm", "theirs");
+  git(worktree, "merge", "-q", "--no-ff", "--no-commit", "main");
+  writeFiles(worktree, { "a.txt": "agent\n" });
+  const events = await edits({ "a.txt": ["a\n", "agent\n"] });
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, worktree, events })} />);
+  await user.click(await screen.findByRole("button", { name: "Commit · 2 files" }));
+  await screen.findByText("Committed.");
+  expect(git(worktree, "status", "--porcelain")).toBe("");
+  expect(git(worktree, "log", "-1", "--format=%p").trim().split(" ")).toHaveLength(2);
+});
+
 test("says when nothing is left to commit, and claims no commit that it hasn't made", async () => {
   const root = createRepository(workspace, "elsewhere", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "b\n", "mine.txt": "staged" });

@@ -43,8 +43,8 @@ export async function createAgentWorktree(
     `${ADD_WORKTREE}
 place=${project}/${quoteShellArg(path)}
 mkdir -p ${project}/${AGENT_WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
-# Other programs than git look for what they are to pass over in the folder itself.
-{ [ -e ${project}/${AGENT_WORKTREES}/.gitignore ] || echo '*' >${project}/${AGENT_WORKTREES}/.gitignore; } &&
+# For other programs than git. It must name the folder: one within, for all files, would hide them from those who work there.
+ignored=${project}/.tarnwick/.gitignore && { [ -e "$ignored" ] || printf '%s\\n' worktrees/ .gitignore >"$ignored"; } &&
 { grep -qxF '**/${AGENT_WORKTREES}/' "$common/info/exclude" 2>/dev/null || ${appendLineScript(`**/${AGENT_WORKTREES}/`, '"$common/info/exclude"')}; } &&
 add -b ${quoteShellArg(`agent/${safeName}`)} "$place" ${quoteShellArg(base)} || exit 1
 inside=$(git rev-parse --show-prefix)

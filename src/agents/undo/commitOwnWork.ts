@@ -2,6 +2,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { inCommitTurn } from "../../services/git/commit.ts";
 import { type CommitActionResult, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
+import type { GitStatus } from "../../services/git/statusParser.ts";
 import type { CommitAction } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { sessionDisplayTitle } from "../session/record.ts";
@@ -18,6 +19,8 @@ export interface OwnCommit {
 
 /** The user who has pressed a button. Without one, whatever others have a hand in waits. */
 export interface CommitUser {
+  /** The folder's status at the press. */
+  status: GitStatus;
   /** Whether to commit these files as well; null to commit nothing. */
   agreesTo(files: readonly OwnFile[]): Promise<boolean | null>;
   /** The message is there. */
@@ -35,8 +38,8 @@ export async function commitOwnWork(
   action: CommitAction,
   user?: CommitUser,
 ): Promise<OwnCommit | null> {
-  const find = () => findOwnWork(session.events, news, folder, session.extraRoots);
-  const seen = await find();
+  const find = (status?: GitStatus) => findOwnWork(session.events, news, folder, session.extraRoots, status);
+  const seen = await find(user?.status);
   if (!seen) return null;
   const inDoubt = seen.files.filter(({ doubt }) => doubt && doubt !== "edited");
   const agrees = inDoubt.length > 0 && user ? await user.agreesTo(inDoubt) : false;

@@ -112,15 +112,17 @@ async function findUnclear(events: readonly SessionEvent[], root: string): Promi
 
 /**
  * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
- * events that no commit has been tried with, or only in vain. Null where there is no repository.
+ * events that no commit has been tried with, or only in vain. `seen`: the folder's status, where that was just read. Null
+ * where there is no repository.
  */
 export async function findOwnWork(
   events: readonly SessionEvent[],
   news: readonly SessionEvent[],
   folder: string,
   extraRoots: readonly string[] = [],
+  seen?: GitStatus,
 ): Promise<OwnWork | null> {
-  const status = await getGitStatus(folder);
+  const status = seen ?? (await getGitStatus(folder));
   if (!status.isRepo) return null;
   const changed = await placesOfChanges(status.changes, folder);
   const left = new Set(changesByFile(events, folder).map(({ path }) => path));

@@ -104,7 +104,7 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
     [edited, events, next],
   );
   // What it merges there is for its branch.
-  const files = (isOwnFolder && next?.operation ? next.files : own) ?? [];
+  const files = (isOwnFolder && next?.status.operation ? next.files : own) ?? [];
   const others = all.filter((file) => !listed.includes(file));
   const isListed = files.length === listed.length && files.every((file) => listed.includes(file));
   const { busy, run: attempt } = useAction();
@@ -123,9 +123,10 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
     folder &&
     run("Writing commit message…", async () => {
       const now = await readNextCommit(folder, listed);
-      if (!now.isRepo) return offerRepository(folder);
-      const isMerging = isOwnFolder && now.operation !== null;
-      if (now.operation && !isMerging) return underWayText(now.operation);
+      const { status } = now;
+      if (!status.isRepo) return offerRepository(folder);
+      const isMerging = isOwnFolder && status.operation !== null;
+      if (status.operation && !isMerging) return underWayText(status.operation);
       if (!own && !isMerging) return UNKNOWN;
       const finish = async () => {
         const branch = branchNameForTitle(title);
@@ -138,7 +139,7 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
       const isElsewhere = agent.extraRoots || now.isElsewhere;
       if (now.files.length === 0 && !isElsewhere && !isMerging) return finish();
       if (!(await ensureIdentity(folder))) return "";
-      const user = { agreesTo: askAboutDoubts, onWritten: () => setNote({ text: "Working…" }) };
+      const user = { status, agreesTo: askAboutDoubts, onWritten: () => setNote({ text: "Working…" }) };
       const done = isMerging
         ? await concludeMerge(agent, folder, action, now.files, user.onWritten)
         : await commitOwnWork(agent, events, folder, action, user);

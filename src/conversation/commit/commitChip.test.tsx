@@ -105,6 +105,25 @@ test.each([
   expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n");
 });
 
+test("a click on Commit asks the local service six times", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "requests", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "b\n" });
+  const events = await edits({ "a.txt": ["a\n", "b\n"] });
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+  await waitFor(() => expect(button.disabled).toBe(false));
+  const asked = vi.spyOn(globalThis, "fetch");
+  await user.click(button);
+  // The last one commits; what is shown afterwards is looked for later.
+  await waitFor(() => expect(git(root, "log", "-1", "--format=%s")).toBe("Update a.txt\n"));
+  const commit = asked.mock.calls.findIndex(([, init]) => String(init?.body).includes("git commit"));
+  asked.mockRestore();
+  expect(commit + 1).toBe(6);
+  await screen.findByText("Committed.");
+});
+
 test("an agent's commit concludes the user's merge as little as the user's own files", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });

@@ -6,11 +6,17 @@ import type { AddressInfo } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startScriptedModel } from "../tarnwick-orchestrator/testing/scriptedModel.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { type SshHost, startSshHost } from "./sshHost.ts";
+import { type SshHost, servicesOn, startSshHost } from "./sshHost.ts";
 import { chooseFolder, fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
+/** Of the user on this computer. */
+let home: string;
+const start = async () => {
+  app = await startTarnwick({ home, env: { PATH: host.path, TARNWICK_MODELS_URL: "practice" } });
+};
 let host: SshHost;
 let project: string;
 /** The same path on both computers, with another disk behind it on the host. */
@@ -33,17 +39,18 @@ beforeAll(async () => {
   await writeFile(path.join(host.home, ".profile"), ". ~/.bashrc\n");
   await mkdir(path.join(host.home, "tools"));
   await writeFile(path.join(host.home, "tools/season"), "#!/bin/sh\necho $SEASON\n", { mode: 0o755 });
-  app = await startTarnwick({ env: { PATH: host.path, TARNWICK_MODELS_URL: "practice" } });
+  home = await mkdtemp(path.join(tmpdir(), "here-"));
+  await start();
   await signIn(app);
   // Nothing below can work without it.
   await openOnHost();
 }, 2 * INSTALL_MS);
 afterAll(async () => {
   await app?.stop();
-  const record = path.join(host.home, ".tarnwick-server/server.json");
-  if (existsSync(record)) process.kill((JSON.parse(await readFile(record, "utf8")) as { pid: number }).pid);
+  for (const { pid } of servicesOn(host)) process.kill(pid);
   host.remove();
-  await rm(twin, { recursive: true, force: true });
+  for (const folder of [twin, home])
+    await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
 const press = (name: string) => pressNamed(app.page, name);
@@ -62,21 +69,20 @@ async function reappear(): Promise<void> {
   await app.page.evaluate(() => window.dispatchEvent(new Event("online")));
 }
 
-async function say(text: string): Promise<void> {
-  await app.page.locator(".composer textarea").click();
-  await app.page.keyboard.sendCharacter(text);
-  await app.page.keyboard.press("Enter");
+async function say(text: string, { page } = app): Promise<void> {
+  await page.locator(".composer textarea").click();
+  await page.keyboard.sendCharacter(text);
+  await page.keyboard.press("Enter");
 }
 
 /** Without a folder, the one that the dialog offers. */
-async function openOnHost(folder?: string): Promise<void> {
-  const { page } = app;
+async function openOnHost(folder?: string, { page } = app): Promise<void> {
   await runCommand(page, "connect via ssh");
   await fillIn(page, 'aria/Host[role="textbox"]', host.address);
-  await press("Open Remote Workspace…");
+  await pressNamed(page, "Open Remote Workspace…");
   if (folder) await fillIn(page, 'aria/Remote folder[role="textbox"]', folder);
   else await pressElement(page, ".ssh-places ::-p-text(code/shop)");
-  await press("Open Remote Workspace");
+  await pressNamed(page, "Open Remote Workspace");
   const outcome = await page.waitForFunction(
     () => (document.querySelector(".ssh") ? document.querySelector(".ssh-error")?.textContent : "connected"),
     { timeout: INSTALL_MS },
@@ -108,6 +114,48 @@ it("lets an agent in a folder of the host go on while the connection is lost", a
   });
 });
 
+it("works on the host beside another computer of the same user: each has its own agents and models", async () => {
+  const { page } = app;
+  const [mine] = servicesOn(host);
+  await pressElement(page, ".aw-nav .aw-entry");
+  await say("run `until test -e other; do sleep 0.2; done; echo went on > first.txt`");
+  await pressElement(page, "aria/Allow");
+  const model = await startScriptedModel(() => ({ text: "I am the other computer's model." }));
+  const other = await startTarnwick({ env: { PATH: host.path, TARNWICK_MODELS_URL: model.url } });
+  try {
+    await signIn(other);
+    await openOnHost(undefined, other);
+    expect(servicesOn(host)).toHaveLength(2);
+    expect(servicesOn(host)).toContainEqual(mine);
+    await say("Who are you?", other);
+    await pressNamed(other.page, "Yes, trust folder");
+    await other.page.waitForSelector("::-p-text(I am the other computer's model.)");
+    const { length } = model.requests;
+    await writeFile(path.join(project, "other"), "");
+    await expect.poll(() => read("first.txt")).toBe("went on\n");
+    await shows(/exit 0|ran without an error/);
+    expect(model.requests).toHaveLength(length);
+  } finally {
+    await other.stop();
+    await model.stop();
+  }
+});
+
+it("is on the host again after a restart, and chooses its folders there", async () => {
+  await app.stop();
+  await start();
+  const { page } = app;
+  await page.waitForSelector(`.aw-folder[data-tip*="${project}"]`);
+  await pressElement(page, ".aw-nav .aw-entry");
+  await pressElement(page, ".composer ::-p-text(+ Folder)");
+  await pressElement(page, ".host-folders ::-p-text(Up)");
+  await pressElement(page, ".host-folder-list ::-p-text(shop)");
+  await press("Choose");
+  await page.waitForSelector(`[data-tip*="Also works in: ssh://${host.address}${project}"]`);
+  await say('say "back again"');
+  await shows(/back again[\s\S]*back again/);
+});
+
 it("shows the host's web pages, files and a shell in its folder, also after a reload", async () => {
   const { page } = app;
   const site = http.createServer((_request, reply) => {
@@ -133,7 +181,7 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.waitForSelector(chip);
   await page.reload();
   await page.waitForSelector(chip);
-  await shows("pears 3");
+  await shows(/pears\s3/);
   const shell = () => page.$eval(".eterms-view .xterm-rows", (rows) => rows.textContent?.trim());
   await expect.poll(shell).toBeTruthy();
   await page.locator(".eterms-view .xterm").click();

@@ -1,6 +1,15 @@
 /** Another computer to connect to: a real sshd with keys, a port and a home folder of its own. */
 import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import net from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
@@ -26,6 +35,17 @@ export interface SshHost {
   disappear(): void;
   comeBack(): Promise<void>;
   remove(): void;
+}
+
+/** Of each computer that has connected to the host, by its id. */
+export function servicesOn({ home }: Pick<SshHost, "home">): { id: string; pid: number }[] {
+  const folder = path.join(home, ".tarnwick-server/computers");
+  return (existsSync(folder) ? readdirSync(folder) : []).flatMap((id) => {
+    const record = path.join(folder, id, "server.json");
+    return existsSync(record)
+      ? [{ id, ...(JSON.parse(readFileSync(record, "utf8")) as { pid: number }) }]
+      : [];
+  });
 }
 
 /** `disk`: a folder of this computer behind whose path the host has a disk of its own. That takes root's rights. */

@@ -46,6 +46,8 @@ try {
   process.on("SIGTERM", stop);
   process.on("SIGINT", stop);
   if (settings.parentPid) watchParent(settings.parentPid, stop);
+  const { restMs } = settings;
+  if (restMs) setInterval(() => service.unusedMs() >= restMs && stop(), restMs / 100).unref();
   console.log(`[orchestrator] listening on port ${service.port}, process ${process.pid}`);
 } catch (error) {
   console.error(`[orchestrator] can't start: ${messageOf(error)}`);

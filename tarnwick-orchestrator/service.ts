@@ -41,6 +41,8 @@ const DAY_MS = 24 * 60 * 60_000;
 
 export interface Service {
   port: number;
+  /** Since somebody has asked it for anything, or an agent was at work. */
+  unusedMs: () => number;
   /** Takes no more requests at once, then ends what runs. */
   stop: () => Promise<void>;
 }
@@ -104,6 +106,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     pages,
     hostLinks,
     servicePackage: new ServicePackage(path.join(dataDir, "package")),
+    dataDir,
     sessions,
     codeIndexes,
     projectPrograms: new ProjectPrograms(path.join(dataDir, "project-programs")),
@@ -111,9 +114,13 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   });
   const sockets = new WebSocketServer({ noServer: true });
   const servers: Server[] = [];
+  let usedAt = Date.now();
   for (const address of settings.addresses) {
     const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
     server.on("connection", refuseOtherUsers);
+    server.on("request", () => {
+      usedAt = Date.now();
+    });
     server.keepAliveTimeout = KEEP_ALIVE_MS;
     const place = "fd" in address ? address : { ...address, port: address.port || port };
     if (!(await listen(server, place))) continue;
@@ -143,5 +150,9 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     killAllGroups();
     for (const server of servers) server.closeAllConnections();
   };
-  return { port, stop };
+  const unusedMs = () => {
+    if (!sessions.areAtRest) usedAt = Date.now();
+    return Date.now() - usedAt;
+  };
+  return { port, unusedMs, stop };
 }

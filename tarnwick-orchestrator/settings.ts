@@ -28,6 +28,8 @@ export interface ServiceSettings {
   origins: string[];
   /** The service ends when this process is gone. */
   parentPid: number | null;
+  /** And when nobody has asked it for anything for so long, and no agent is at work; null: never. */
+  restMs: number | null;
 }
 
 /** Set where the whole environment was made for the agent's commands, keys among it, as in a cloud run. */
@@ -49,6 +51,7 @@ export const PRIVATE_VARIABLES = [
   "TARNWICK_ORCH_DATA",
   "TARNWICK_ORCH_ORIGINS",
   "TARNWICK_ORCH_PROGRAM",
+  "TARNWICK_ORCH_REST_MS",
   "NODE_COMPILE_CACHE",
 ];
 
@@ -93,5 +96,6 @@ export function readSettings(env: Environment): ServiceSettings {
     secretsFile: env.TARNWICK_SECRETS_FILE ?? "",
     origins: [...uiOrigins(env), ...extraOrigins],
     parentPid: Number(env.TARNWICK_PARENT_PID) || null,
+    restMs: Number(env.TARNWICK_ORCH_REST_MS) || null,
   };
 }

@@ -276,9 +276,11 @@ export interface HostLink {
   /** Where ssh puts the sockets "service" and "control", and finds "models". */
   folder: string;
 }
-/** Of the service that this computer can bring to hosts; null for kinds of computers that it has none for. */
 export interface OwnPackage {
+  /** Of the service that this computer can bring to hosts; null for kinds of computers that it has none for. */
   sha256: string | null;
+  /** By which hosts tell this computer from others of the same user. */
+  computer: string;
 }
 export interface HostPort {
   port: number;

@@ -6,7 +6,7 @@ import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
 import { undoInField, undoRunsOfTyping } from "../app/undoInField.ts";
 import { claimAccount, syncModelAuth } from "../services/account.ts";
-import { installPromptBridge } from "../services/desktopDialogs.ts";
+import { installHostChooser, installPromptBridge } from "../services/desktopDialogs.ts";
 import { tellEndedSignIns } from "../services/endedSignIns.ts";
 
 export function startPage(): void {
@@ -18,6 +18,7 @@ export function startPage(): void {
   undoInField();
   undoRunsOfTyping();
   installPromptBridge();
+  installHostChooser(async () => (await import("../app/hostFolders/chooseOnHost.tsx")).chooseOnHost());
   claimAccount();
   syncModelAuth();
   void tellEndedSignIns();

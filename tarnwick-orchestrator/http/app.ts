@@ -42,6 +42,7 @@ export interface AppParts {
   pages: PageProxy;
   hostLinks: HostLinks;
   servicePackage: ServicePackage;
+  dataDir: string;
   sessions: SessionStore;
   codeIndexes: CodeIndexes;
   projectPrograms: ProjectPrograms;
@@ -64,6 +65,7 @@ export function createApp({
   pages,
   hostLinks,
   servicePackage,
+  dataDir,
   sessions,
   codeIndexes,
   projectPrograms,
@@ -81,7 +83,7 @@ export function createApp({
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));
   app.route("/v1/lsp", languageRoutes(languages, roots));
-  app.route("/v1/remote", remoteRoutes(hostLinks, servicePackage));
+  app.route("/v1/remote", remoteRoutes(hostLinks, servicePackage, dataDir));
   // Never by GET, which any web site can have a browser send.
   app.post("/v1/browser/pages", async (context) => {
     const { url } = await readBody(context, pageBody);

@@ -3,6 +3,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import type { OwnPackage } from "../../src/lib/orchestratorApi.ts";
 import { canPackFor, type ServicePackage } from "../../system/servicePackage.ts";
+import { computerId } from "../remote/computerId.ts";
 import type { HostLinks } from "../remote/hostLinks.ts";
 import { openDownload, sendTo } from "../remote/sendToHost.ts";
 import { readBody } from "./json.ts";
@@ -19,7 +20,7 @@ const packageBody = z.object({ platform: z.string() });
 const sendBody = z.object({ url: z.url({ protocol: /^https?$/ }).optional(), ssh: z.array(z.string()) });
 
 /** What the window needs of this computer to work on another one. */
-export function remoteRoutes(links: HostLinks, servicePackage: ServicePackage): Hono {
+export function remoteRoutes(links: HostLinks, servicePackage: ServicePackage, dataDir: string): Hono {
   const routes = new Hono();
   routes.post("/links", async (context) => {
     const { host } = await readBody(context, hostBody);
@@ -36,7 +37,7 @@ export function remoteRoutes(links: HostLinks, servicePackage: ServicePackage): 
   routes.post("/package", async (context) => {
     const { platform } = await readBody(context, packageBody);
     const sha256 = canPackFor(platform) ? await servicePackage.digest() : null;
-    return context.json({ sha256 } satisfies OwnPackage);
+    return context.json({ sha256, computer: await computerId(dataDir) } satisfies OwnPackage);
   });
   routes.post("/send", async (context) => {
     const { url, ssh } = await readBody(context, sendBody);

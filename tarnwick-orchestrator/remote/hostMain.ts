@@ -1,9 +1,19 @@
 /**
- * The service's program on a computer that is reached over SSH. "start" leaves a running service behind and prints
- * where it is; the service itself is this program again.
+ * The service's program on a computer that is reached over SSH. Each computer that connects has a service of its own
+ * here, under the id that it keeps: own conversations, port and way to its models. "start <id> <port>" leaves a running
+ * service behind and prints where it is; the service itself is this program again.
  */
 import { spawn } from "node:child_process";
-import { mkdirSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -15,15 +25,24 @@ interface Running {
   pid: number;
   port: number;
 }
+interface ServiceRecord extends Running {
+  /** The name of its folder of programs. */
+  version: string;
+}
 
 const START_MS = 20_000;
 const POLL_MS = 100;
-/** The folder of this version; beside it lies what all versions share. */
-const ownFolder = path.dirname(process.argv[1] ?? "");
-const version = path.basename(ownFolder);
+const DAY_MS = 24 * 60 * 60_000;
+const [task, id = "", preferredPort] = process.argv.slice(2);
+if (!/^\w+$/.test(id)) throw new Error("Name the computer that connects.");
+
+/** The programs of this version, for all computers that have the same. */
+const version = path.basename(path.dirname(process.argv[1] ?? ""));
 const shared = path.join(homedir(), ".tarnwick-server");
-const record = path.join(shared, "server.json");
-const logFile = path.join(ownFolder, "server.log");
+const computers = path.join(shared, "computers");
+const own = path.join(computers, id);
+const models = path.join(own, "models.sock");
+const recordIn = (folder: string) => path.join(folder, "server.json");
 
 /** The build that answers at the place; null when that isn't this user's service. */
 async function buildAt({ pid, port }: Running): Promise<string | null> {
@@ -36,9 +55,9 @@ async function buildAt({ pid, port }: Running): Promise<string | null> {
   }
 }
 
-function readRecord(): Running | null {
+function readRecord(folder: string): ServiceRecord | null {
   try {
-    return JSON.parse(readFileSync(record, "utf8")) as Running;
+    return JSON.parse(readFileSync(recordIn(folder), "utf8")) as ServiceRecord;
   } catch {
     return null;
   }
@@ -56,26 +75,41 @@ async function freePort(preferred: number): Promise<number> {
   return tryPort(preferred).catch(() => tryPort(0));
 }
 
-/** Each takes some 170 MB. What is still being unpacked has a longer name. */
-function removeOtherVersions(): void {
+/** Each takes some 170 MB. One stays as long as any computer has last used it; what is being unpacked is named longer. */
+function removeUnusedVersions(): void {
+  const used = readdirSync(computers).map((name) => readRecord(path.join(computers, name))?.version);
   for (const name of readdirSync(shared))
-    if (/-[0-9a-f]{12}$/.test(name) && name !== version)
+    if (/-[0-9a-f]{12}$/.test(name) && name !== version && !used.includes(name))
       rmSync(path.join(shared, name), { recursive: true, force: true });
 }
 
-/** One service a user: two would write the same files. */
-async function start(preferredPort: number): Promise<Running> {
-  const former = readRecord();
+async function end(former: Running): Promise<void> {
+  process.kill(former.pid, "SIGTERM");
+  for (let tries = 0; tries < 50 && (await buildAt(former)) !== null; tries++) await pause(POLL_MS);
+}
+
+/** Earlier versions had one service for all computers: the first that comes takes over what it has left. */
+async function takeOverShared(): Promise<void> {
+  const former = readRecord(shared);
+  if (!former || existsSync(own)) return;
+  if ((await buildAt(former)) !== null) await end(former);
+  mkdirSync(own, { recursive: true, mode: 0o700 });
+  renameSync(path.join(shared, "data"), path.join(own, "data"));
+  rmSync(recordIn(shared));
+}
+
+async function start(): Promise<Running> {
+  await takeOverShared();
+  mkdirSync(own, { recursive: true, mode: 0o700 });
+  const former = readRecord(own);
   const build = former && (await buildAt(former));
   if (former && build === version) return former;
-  if (former && build !== null) {
-    process.kill(former.pid, "SIGTERM");
-    for (let tries = 0; tries < 50 && (await buildAt(former)) !== null; tries++) await pause(POLL_MS);
-  }
-  mkdirSync(shared, { recursive: true, mode: 0o700 });
-  const port = await freePort(preferredPort);
+  // This computer has another version now: two services would write the same files.
+  if (former && build !== null) await end(former);
+  const port = await freePort(Number(preferredPort) || 0);
+  const logFile = path.join(own, "server.log");
   const log = openSync(logFile, "w", 0o600);
-  const child = spawn(process.execPath, [process.argv[1] ?? "", "serve"], {
+  const child = spawn(process.execPath, [process.argv[1] ?? "", "serve", id], {
     cwd: homedir(),
     detached: true,
     stdio: ["ignore", log, log],
@@ -85,8 +119,8 @@ async function start(preferredPort: number): Promise<Running> {
   const running = { pid: child.pid ?? 0, port };
   for (const deadline = Date.now() + START_MS; Date.now() < deadline; await pause(POLL_MS)) {
     if ((await buildAt(running)) !== null) {
-      writeFileSync(record, JSON.stringify(running), { mode: 0o600 });
-      removeOtherVersions();
+      writeFileSync(recordIn(own), JSON.stringify({ ...running, version }), { mode: 0o600 });
+      removeUnusedVersions();
       return running;
     }
     if (child.exitCode !== null) break;
@@ -96,18 +130,20 @@ async function start(preferredPort: number): Promise<Running> {
 
 async function serve(): Promise<void> {
   // The connected window brings the way to its models along; agents that outlive it wait for the next one.
-  const models = await openGuardedPort(0, path.join(shared, "models.sock"));
-  process.env.OSTREL_MODELS_URL = `http://127.0.0.1:${models.port}`;
+  const door = await openGuardedPort(0, models);
+  process.env.OSTREL_MODELS_URL = `http://127.0.0.1:${door.port}`;
   process.env.TARNWICK_CLOUD_URL = process.env.OSTREL_MODELS_URL;
   process.env.TARNWICK_CLOUD_TOKEN = "added by the window's computer";
   process.env.TARNWICK_ORCH_BUILD = version;
-  process.env.TARNWICK_ORCH_DATA = path.join(shared, "data");
+  process.env.TARNWICK_ORCH_DATA = path.join(own, "data");
+  process.env.TARNWICK_ORCH_REST_MS ??= String(DAY_MS);
   await import("../main.ts");
 }
 
-if (process.argv[2] === "start") {
+if (task === "start") {
   try {
-    console.log(`__tw_up__ ${JSON.stringify(await start(Number(process.argv[3]) || 0))}`);
+    const { pid, port } = await start();
+    console.log(`__tw_up__ ${JSON.stringify({ pid, port, models })}`);
     process.exit(0);
   } catch (error) {
     console.error((error as Error).message);

@@ -49,6 +49,10 @@ export class SessionStore {
     throw new RequestError(404, "session not found");
   }
 
+  get areAtRest(): boolean {
+    return [...this.#sessions.values()].every(({ isIdle }) => isIdle);
+  }
+
   #find(id: string): Session | null {
     const known = this.#sessions.get(id);
     if (known) return known;

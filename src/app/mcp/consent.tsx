@@ -10,6 +10,7 @@ import {
   removeMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
+import { getHost } from "../../services/orchestrator/baseUrl.ts";
 import { confirmAction } from "../notices/notices.ts";
 import "./consent.css";
 
@@ -19,7 +20,7 @@ function LaunchSummary({ def }: { def: McpServerDef }) {
     <>
       <p>
         {getMcpTransport(def) === "stdio"
-          ? "It runs this on your computer, with your rights:"
+          ? `It runs this on ${getHost() || "your computer"}, with your rights:`
           : "It connects to this address:"}
       </p>
       <pre className="consent-code selectable">{mcpLaunchText(def)}</pre>

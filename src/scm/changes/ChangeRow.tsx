@@ -12,14 +12,13 @@ import { appendToGitignore } from "../../services/git/gitignore.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { deleteUntracked, discardFileChanges, stageFile, unstageFile } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
-import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
 import { shownWorktree } from "../panel/shownWorktree.ts";
 import { askBeforeLoss } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ignoreRuleFor, oldPathOf, scmStatusLetter, statusName } from "./changeRows.ts";
 import { InlineFileDiff } from "./InlineFileDiff.tsx";
 
-interface ChangeRowProps extends RepositoryProps {
+export interface ChangeRowProps extends RepositoryProps {
   change: FileChange;
   /** The row shows the staged part of the change. */
   staged: boolean;
@@ -27,6 +26,8 @@ interface ChangeRowProps extends RepositoryProps {
   /** Of the whole list. */
   isFirst: boolean;
   onOpenFile(path: string): void;
+  /** The whole file, also when this row is gone. */
+  onShowDiff(path: string, staged: boolean): void;
 }
 
 export function ChangeRow(props: ChangeRowProps) {
@@ -98,8 +99,9 @@ function NewFolder(props: ChangeRowProps) {
   );
 }
 
-function ChangeTools({ repository, change: { path, status }, staged, busy, onOpenFile }: ChangeRowProps) {
-  const [showsDiff, setShowsDiff] = useState(false);
+function ChangeTools(props: ChangeRowProps) {
+  const { repository, change, staged, busy, onOpenFile, onShowDiff } = props;
+  const { path, status } = change;
   const { root, run } = repository;
   const file = changedPath(path);
   const isUntracked = status === "??";
@@ -123,7 +125,12 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
   return (
     <span className="change-tools">
       {!isFolder && (
-        <IconButton {...tool} icon="git-compare" label="Open full diff" onClick={() => setShowsDiff(true)} />
+        <IconButton
+          {...tool}
+          icon="git-compare"
+          label="Open full diff"
+          onClick={() => onShowDiff(path, staged)}
+        />
       )}
       {!isFolder && !isDeleted && (
         <IconButton {...tool} icon="files" label="Open file" onClick={() => onOpenFile(file)} />
@@ -150,14 +157,6 @@ function ChangeTools({ repository, change: { path, status }, staged, busy, onOpe
           icon="plus"
           label="Stage"
           onClick={() => run(() => stageFile(path, root), { files: [] })}
-        />
-      )}
-      {showsDiff && (
-        <FileDiffDialog
-          repository={repository}
-          path={path}
-          staged={staged}
-          onClose={() => setShowsDiff(false)}
         />
       )}
     </span>

@@ -1,9 +1,11 @@
+import { useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { useGrowingCount } from "../../app/useGrowingCount.ts";
 import { stageAll, unstageAll } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
+import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
-import { ChangeRow } from "./ChangeRow.tsx";
+import { ChangeRow, type ChangeRowProps } from "./ChangeRow.tsx";
 import { useSplitChanges } from "./useSplitChanges.ts";
 import "./changes.css";
 
@@ -16,6 +18,12 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
   const changes = status?.changes ?? [];
   const { staged, unstaged } = useSplitChanges({ repository });
   const { root, run } = repository;
+  const [shown, setShown] = useState<{ path: string; staged: boolean } | null>(null);
+  const rows = {
+    repository,
+    onOpenFile,
+    onShowDiff: (path: string, staged: boolean) => setShown({ path, staged }),
+  };
   return (
     <div className="changes">
       {staged.length > 0 && (
@@ -31,7 +39,7 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
               onClick={() => run(() => unstageAll(root), { files: [] })}
             />
           </header>
-          <Rows repository={repository} changes={staged} staged isFirst onOpenFile={onOpenFile} />
+          <Rows {...rows} changes={staged} staged isFirst />
         </section>
       )}
       <section aria-label="Changes">
@@ -48,40 +56,32 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
             />
           )}
         </header>
-        <Rows
-          repository={repository}
-          changes={unstaged}
-          staged={false}
-          isFirst={staged.length === 0}
-          onOpenFile={onOpenFile}
-        />
+        <Rows {...rows} changes={unstaged} staged={false} isFirst={staged.length === 0} />
         {status && changes.length === 0 && <p className="changes-none">No changes.</p>}
       </section>
+      {shown && <FileDiffDialog repository={repository} {...shown} onClose={() => setShown(null)} />}
     </div>
   );
 }
 
-interface RowsProps extends ChangesListProps {
+interface RowsProps extends ChangesListProps, Pick<ChangeRowProps, "staged" | "onShowDiff"> {
   changes: readonly FileChange[];
-  staged: boolean;
   /** Nothing stands above it. */
   isFirst: boolean;
 }
 
-function Rows({ repository, changes, staged, isFirst, onOpenFile }: RowsProps) {
-  const { busy } = useRepositoryState(repository);
+function Rows({ changes, isFirst, ...props }: RowsProps) {
+  const { busy } = useRepositoryState(props.repository);
   const [count, end] = useGrowingCount(changes.length, 200);
   return (
     <>
       {changes.slice(0, count).map((change, index) => (
         <ChangeRow
           key={change.path}
-          repository={repository}
+          {...props}
           change={change}
-          staged={staged}
           busy={busy}
           isFirst={isFirst && index === 0}
-          onOpenFile={onOpenFile}
         />
       ))}
       {count < changes.length && <div ref={end}>…</div>}

@@ -1,6 +1,7 @@
 /** The window's connection to another computer. */
 import { createState } from "../../lib/createState.ts";
 import { folderAddress } from "../../lib/folderAddress.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
 import { createLocalStore } from "../localStore.ts";
@@ -25,6 +26,8 @@ export interface RemoteConnection {
   folder: string;
   /** Null while it is being brought back. */
   tunnel: Tunnel | null;
+  /** Why the last try failed. */
+  trouble?: string;
 }
 
 const CHECK_MS = 3000;
@@ -46,6 +49,14 @@ const stored = createLocalStore<Former | null>({
   storage: () => sessionStorage,
   followOtherWindows: false,
 });
+
+/** For the next start of the application, which begins where this one has ended. */
+const lastPlace = createLocalStore<{ host: string; folder: string } | null>({
+  key: "tarnwick.remote.last",
+  read: (value) => value as { host: string; folder: string } | null,
+});
+/** Until there is a tunnel nobody must get what is meant for the host. */
+const NOWHERE = "http://127.0.0.1:1";
 
 /** Opens the folder of the host as the window's workspace. */
 export async function connectRemoteSsh(
@@ -77,13 +88,15 @@ export function disconnectRemoteSsh(): void {
   if (getOrchestratorOverride()) selectRepo(null);
 }
 
-/** Whether the page before this one worked on another computer: then this one goes on there. */
+/** Whether the page or the application before this one worked on another computer: then this one goes on there. */
 export function resumeRemoteSsh(): boolean {
   const former = stored.get();
-  const target = parseSshTarget(former?.host ?? "");
-  const folder = getHostRoot();
-  if (!former || !target || !folder) return false;
-  void closeLink(former.link);
+  const last = lastPlace.get();
+  const target = parseSshTarget(former?.host ?? last?.host ?? "");
+  const folder = getHostRoot() || last?.folder;
+  if (!target || !folder) return false;
+  if (former) void closeLink(former.link);
+  if (!getHostRoot()) setOrchestratorOverride(NOWHERE, folder);
   const connection = { target, folder, tunnel: null };
   state.set({ connection });
   selectRepo(folder);
@@ -103,6 +116,7 @@ async function absoluteFolder(target: SshTarget, folder: string): Promise<string
 function use(connection: RemoteConnection & { tunnel: Tunnel }): void {
   const { target, folder, tunnel } = connection;
   stored.set({ host: target.raw, link: tunnel.link, server: tunnel.server });
+  lastPlace.set({ host: target.raw, folder });
   state.set({ connection });
   setOrchestratorOverride(`http://127.0.0.1:${tunnel.localPort}`, folder);
 }
@@ -112,8 +126,13 @@ function closeTunnel({ session, link }: Tunnel): void {
   void closeLink(link);
 }
 
+let resting = new AbortController();
+/** Whoever has mended what was in the way needn't wait. */
+export const reconnectNow = (): void => resting.abort();
+
 function restUntilOnline(ms: number): Promise<unknown> {
   const rest = new AbortController();
+  resting = rest;
   window.addEventListener("online", () => rest.abort(), { signal: rest.signal });
   return wait(ms, rest.signal).finally(() => rest.abort());
 }
@@ -135,7 +154,10 @@ async function watch({ target, folder, tunnel }: RemoteConnection): Promise<void
       current = null;
       state.set({ connection: { target, folder, tunnel: null } });
     }
-    current = await openTunnel(target, () => {}, stored.get()?.server).catch(() => null);
+    current = await openTunnel(target, () => {}, stored.get()?.server).catch((error: unknown) => {
+      if (!isOver()) state.set({ connection: { target, folder, tunnel: null, trouble: messageOf(error) } });
+      return null;
+    });
     if (isOver()) {
       if (current) closeTunnel(current);
       return;
@@ -157,5 +179,6 @@ onOrchestratorOverrideChanged((override) => {
   if (override || !connection) return;
   if (connection.tunnel) closeTunnel(connection.tunnel);
   stored.set(null);
+  lastPlace.set(null);
   state.set({ connection: null });
 });

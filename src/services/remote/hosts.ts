@@ -2,6 +2,7 @@
 import { messageOf } from "../../lib/messageOf.ts";
 import { createLocalStore } from "../localStore.ts";
 import type { SshTarget } from "../ssh.ts";
+import { withAdvice } from "./advice.ts";
 import { execHere, runSshCommand } from "./thisComputer.ts";
 
 export interface SshConfigHost {
@@ -68,7 +69,7 @@ export async function testSshConnection(
   try {
     const output = await runSshCommand(target, "echo __tw_ok__", PROBE_SECONDS);
     if (output.includes("__tw_ok__")) return { ok: true };
-    return { ok: false, error: output || "Connection failed (no response)." };
+    return { ok: false, error: withAdvice(output, target) || "Connection failed (no response)." };
   } catch (error) {
     return { ok: false, error: messageOf(error) };
   }

@@ -5,6 +5,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
 import { type SshTarget, sshBatchArgs } from "../ssh.ts";
 import { type PtySession, spawnPty } from "../terminals.ts";
+import { withAdvice } from "./advice.ts";
 import { askThisComputer, outputOf, runSshCommand } from "./thisComputer.ts";
 
 export interface RemoteSshProgress {
@@ -15,10 +16,10 @@ export type ReportProgress = (progress: RemoteSshProgress) => void;
 
 /** The service as it runs on the host. */
 export interface HostServer {
-  /** Of the user there. */
-  home: string;
   pid: number;
   port: number;
+  /** The socket by which it asks for its models. */
+  models: string;
 }
 
 export interface Tunnel {
@@ -33,6 +34,8 @@ export interface Tunnel {
 }
 
 interface ServicePackage {
+  /** That asks for the service. */
+  computer: string;
   version: string;
   sha256: string;
   /** None for this computer's own. */
@@ -89,22 +92,23 @@ export async function openTunnel(
     report({ phase: "connecting", message: `Connecting to ${target.label}…` });
     const lookForFormer = former ? `; kill -0 ${former.pid} 2>/dev/null && echo __tw_runs__` : "";
     const greeting = await runSshCommand(target, script(`echo __tw_ok__${lookForFormer}`));
-    if (!greeting.includes("__tw_ok__"))
-      throw new StepError(greeting || "Unreachable", greeting || "Could not reach host");
+    if (!greeting.includes("__tw_ok__")) {
+      const reason = withAdvice(greeting, target);
+      throw new StepError(reason || "Unreachable", reason || "Could not reach host");
+    }
     const tunnel =
       former && greeting.includes("__tw_runs__") && (await connect(target, former).catch(() => null));
     if (tunnel) return tunnel;
     report({ phase: "detecting", message: "Detecting remote platform…" });
-    const system = await runSshCommand(target, script('uname -sm; echo "home:$HOME"'));
+    const system = await runSshCommand(target, script("uname -sm"));
     const platform = remotePlatformTag(system);
-    const home = /^home:(\/.*)$/m.exec(system)?.[1];
-    if (!platform || !home) throw new StepError(`Unsupported remote platform: ${system}`);
+    if (!platform) throw new StepError(`Unsupported remote platform: ${system}`);
     report({ phase: "installing", message: "Installing remote server…" });
-    const folder = await install(target, platform);
+    const { folder, computer } = await install(target, platform);
     report({ phase: "launching", message: "Starting remote server…" });
-    const { pid, port } = await launch(target, folder);
+    const server = await launch(target, folder, computer);
     report({ phase: "tunneling", message: "Opening secure tunnel…" });
-    return await connect(target, { home, pid, port });
+    return await connect(target, server);
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     report({ phase: "error", message: error instanceof StepError ? error.report : message });
@@ -117,24 +121,29 @@ export async function openTunnel(
  * another kind.
  */
 async function findPackage(platform: string): Promise<ServicePackage> {
-  const { sha256 } = await askThisComputer<OwnPackage>("/v1/remote/package", { platform });
-  if (sha256) return { version: `${buildSettings.version}-${sha256.slice(0, 12)}`, sha256 };
+  const { sha256, computer } = await askThisComputer<OwnPackage>("/v1/remote/package", { platform });
+  if (sha256) return { computer, version: `${buildSettings.version}-${sha256.slice(0, 12)}`, sha256 };
   const downloads = `${buildSettings.downloadsBase}/orchestrator/tarnwick-orchestratord-${platform}`;
   const reply = await fetch(`${downloads}.json`);
   if (!reply.ok) {
     const { detail } = (await reply.json().catch(() => ({}))) as { detail?: string };
     throw new StepError(detail || `There is no build of the remote server for ${platform}.`);
   }
-  return { ...((await reply.json()) as ServicePackage), url: `${downloads}.tgz` };
+  return { ...((await reply.json()) as ServicePackage), computer, url: `${downloads}.tgz` };
 }
 
-/** Answers the service's folder on the host, for its shell to expand. */
-async function install(target: SshTarget, platform: string): Promise<string> {
-  const { version, sha256, url } = await findPackage(platform);
+interface Installed {
+  /** Of the service on the host, for its shell to expand. */
+  folder: string;
+  computer: string;
+}
+
+async function install(target: SshTarget, platform: string): Promise<Installed> {
+  const { computer, version, sha256, url } = await findPackage(platform);
   const folder = `"$HOME/.tarnwick-server/"${quoteShellArg(version)}`;
   const done = "echo __tw_installed__";
   const present = await runSshCommand(target, script(`[ ! -x ${folder}/tarnwick-orchestratord ] || ${done}`));
-  if (present.includes("__tw_installed__")) return folder;
+  if (present.includes("__tw_installed__")) return { folder, computer };
   const unpack = [
     "set -e; umask 077",
     `new=${folder}.$$; mkdir -p "$new"; trap 'rm -rf "$new"' EXIT; cat > "$new/package"`,
@@ -149,11 +158,11 @@ async function install(target: SshTarget, platform: string): Promise<string> {
   const output = outputOf(sent);
   if (!output.includes("__tw_installed__"))
     throw new StepError(output || "Install failed", output || "Remote server install failed");
-  return folder;
+  return { folder, computer };
 }
 
-async function launch(target: SshTarget, folder: string): Promise<{ pid: number; port: number }> {
-  const command = `${folder}/tarnwick-orchestratord start ${tunnelPortsFor(target).remote}`;
+async function launch(target: SshTarget, folder: string, computer: string): Promise<HostServer> {
+  const command = `${folder}/tarnwick-orchestratord start ${computer} ${tunnelPortsFor(target).remote}`;
   const output = await runSshCommand(target, script(command));
   const place = /__tw_up__ (\{.*\})/.exec(output)?.[1];
   if (!place)
@@ -161,23 +170,22 @@ async function launch(target: SshTarget, folder: string): Promise<{ pid: number;
       `Remote server did not become healthy. ${output}`,
       `Remote server failed to start. ${output}`,
     );
-  return JSON.parse(place) as { pid: number; port: number };
+  return JSON.parse(place) as HostServer;
 }
 
 async function connect(target: SshTarget, server: HostServer): Promise<Tunnel> {
   const { folder: link } = await askThisComputer<HostLink>("/v1/remote/links", { host: target.label });
-  const models = `${server.home}/.tarnwick-server/models.sock`;
   let output = "";
   let hasEnded = false;
   const end = Promise.withResolvers<void>();
   let session: PtySession | undefined;
   try {
     // What an earlier connection left there would be in the way.
-    await runSshCommand(target, script(`rm -f ${quoteShellArg(models)}`));
+    await runSshCommand(target, script(`rm -f ${quoteShellArg(server.models)}`));
     const options = [
       ...["-N", "-M", "-S", `${link}/control`],
       ...["-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=10", "-o", "ServerAliveCountMax=3"],
-      ...["-L", `${link}/service:127.0.0.1:${server.port}`, "-R", `${models}:${link}/models`],
+      ...["-L", `${link}/service:127.0.0.1:${server.port}`, "-R", `${server.models}:${link}/models`],
     ];
     session = await spawnPty(
       { cmd: "ssh", args: sshBatchArgs(target, { options, seconds: 15 }), cols: 200, rows: 24 },

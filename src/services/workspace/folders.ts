@@ -2,6 +2,7 @@
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { lastSegment, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
+import { chooseFolders } from "../desktopDialogs.ts";
 import { getHost } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
@@ -70,8 +71,8 @@ export function addWorkspaceFolders(paths: readonly string[]): void {
 }
 
 export async function addFoldersFromDialog(): Promise<void> {
-  const paths = await getDesktopBridge()?.dialog.pickFolders();
-  if (!paths?.length) return;
+  const paths = await chooseFolders();
+  if (paths.length === 0) return;
   addWorkspaceFolders(paths);
   emitRepoOpened(getWorkspaceRoot());
 }

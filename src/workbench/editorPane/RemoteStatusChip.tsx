@@ -6,6 +6,7 @@ import {
   disconnectRemoteSsh,
   getRemoteConnection,
   onRemoteConnectionChanged,
+  reconnectNow,
 } from "../../services/remote/index.ts";
 import { StatusMenu } from "./StatusMenu.tsx";
 
@@ -13,7 +14,7 @@ import { StatusMenu } from "./StatusMenu.tsx";
 export function RemoteStatusChip() {
   const connection = useStored(onRemoteConnectionChanged, getRemoteConnection);
   if (!connection) return null;
-  const { target, folder, tunnel } = connection;
+  const { target, folder, tunnel, trouble } = connection;
   const { label } = target;
   return (
     <StatusMenu
@@ -29,6 +30,19 @@ export function RemoteStatusChip() {
           <MenuLabel>
             {label} · {pathOnHost(folder)}
           </MenuLabel>
+          {!tunnel && (
+            <>
+              {trouble && <p className="status-trouble selectable">{trouble}</p>}
+              <MenuItem
+                icon="refresh"
+                label="Try Again Now"
+                onClick={() => {
+                  close();
+                  reconnectNow();
+                }}
+              />
+            </>
+          )}
           <MenuItem
             icon="x"
             label="Close Remote Connection"

@@ -3,8 +3,8 @@ import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { useAnswer } from "../../app/useAnswer.ts";
 import { useWorkspaceRefresh } from "../../app/useWorkspaceRefresh.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import { CUT_LIST_TEXT, filesOf, isCutList, lastFilesOf } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
@@ -79,7 +79,7 @@ function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
     let failure: string | undefined;
     const list = ({ root }: WorkspaceFolder) =>
       filesOf(root).catch((error: unknown) => {
-        failure = messageOf(error);
+        failure = plainFailure(error);
         return lastFilesOf(root) ?? [];
       });
     return { ...combine(folders, await Promise.all(folders.map(list))), failure };

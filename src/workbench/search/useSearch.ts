@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { messageOf } from "../../lib/messageOf.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 
 /** What was found in one folder. */
@@ -44,7 +44,7 @@ export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
     setResults({
       hits: found.flatMap(({ hits }) => hits),
       isCut: found.some(({ isCut }) => isCut),
-      problem: failed ? messageOf(failed.reason) : "",
+      problem: failed ? plainFailure(failed.reason) : "",
       isRunning: false,
       isAnswered: true,
     });

@@ -9,6 +9,7 @@ import { KeptFiles } from "../../../tarnwick-orchestrator/changes/keptFiles.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
+import { wait } from "../../lib/wait.ts";
 import { updateAccount } from "../../services/account.ts";
 import { chooseBaseBranch } from "../../services/git/branches.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
@@ -115,6 +116,9 @@ test("a click on Commit asks the local service six times", async () => {
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   const asked = vi.spyOn(globalThis, "fetch");
+  // What the label wants to know is asked beside it.
+  for (let seen = -1; seen !== asked.mock.calls.length; await wait(300)) seen = asked.mock.calls.length;
+  asked.mockClear();
   await user.click(button);
   // The last one commits; what is shown afterwards is looked for later.
   await waitFor(() => expect(git(root, "log", "-1", "--format=%s")).toBe("Update a.txt\n"));

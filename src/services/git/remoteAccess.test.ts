@@ -269,3 +269,11 @@ it("no sign-in goes to another computer", async () => {
   for (const url of Object.values(addresses))
     expect(await cloneAccess(url, "ssh://ada@devbox/w")).not.toContain("SIGN_IN");
 });
+
+it("finds the repositories of a control plane that has moved to another port of this computer", async () => {
+  const root = await clone(addresses.account);
+  git(root, "remote", "set-url", "origin", addresses.account.replace(/:\d+\//, ":1/"));
+  trustRoot(root);
+  expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
+  expect(git(root, "config", "remote.origin.url")).toContain(":1/");
+});

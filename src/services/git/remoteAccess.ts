@@ -40,6 +40,18 @@ function leadsTo(address: string, place: string): boolean {
   return `${url.pathname}/`.startsWith(`${base.pathname.replace(/\/$/, "")}/`);
 }
 
+/** A control plane on this computer goes to another port when its own is taken, and its repositories with it. */
+const LOCAL_CORE = /^http:\/\/(?:127\.0\.0\.1|localhost):\d+\/v1\/core\/git\//;
+
+/** What to read in place of what, as git's own settings say it, for addresses that lead to an earlier port. */
+function movedAddresses(addresses: readonly string[]): [name: string, quotedValue: string][] {
+  const now = `${controlPlaneBase()}/v1/core/git/`;
+  const former = addresses.flatMap((url) => LOCAL_CORE.exec(url)?.[0] ?? []).filter((place) => place !== now);
+  return LOCAL_CORE.test(now)
+    ? [...new Set(former)].map((place) => [`url.${now}.insteadOf`, quoteShellArg(place)])
+    : [];
+}
+
 /**
  * Where a command in the folder may lead: its remotes, as git understands them, and its submodules. `condition`: shell
  * text that fails where it leads nowhere.
@@ -127,8 +139,8 @@ function withSignIns(signIns: readonly SignIn[], more: [string, string][] = []):
 }
 
 /** Hooks have to be kept only from tokens. */
-function giveTo(fitting: readonly SignIn[], shield: string): string {
-  if (fitting.some(({ token }) => token)) return shield + withSignIns(fitting, [OWN_HOOKS]);
+function giveTo(fitting: readonly SignIn[], shield: string, more: [string, string][] = []): string {
+  if (fitting.some(({ token }) => token)) return shield + withSignIns(fitting, [OWN_HOOKS, ...more]);
   return fitting.length > 0 ? withSignIns(fitting) : "";
 }
 
@@ -141,15 +153,18 @@ export async function cloneAccess(url: string, parent: string): Promise<string> 
 }
 
 /** Those that belong to a remote of the folder. None ever goes to another computer. */
-async function signInsFor(folder: string, condition = ":"): Promise<SignIn[]> {
+async function signInsFor(folder: string, condition = ":") {
   const all = hostOfFolder(folder) ? [] : await signIns();
   const addresses = all.length > 0 ? await addressesIn(folder, condition) : [];
-  return all.filter(({ address }) => addresses.some((url) => leadsTo(url, address)));
+  const moved = movedAddresses(addresses);
+  const places = moved.length > 0 ? [...addresses, `${controlPlaneBase()}/v1/core/git/`] : addresses;
+  return { fitting: all.filter(({ address }) => places.some((url) => leadsTo(url, address))), moved };
 }
 
 async function accessFor(folder: string, condition?: string): Promise<string> {
-  const fitting = mayUseSignIns(folder) ? await signInsFor(folder, condition) : [];
-  return giveTo(fitting, SHIELD_HOOKS);
+  if (!mayUseSignIns(folder)) return giveTo([], SHIELD_HOOKS);
+  const { fitting, moved } = await signInsFor(folder, condition);
+  return giveTo(fitting, SHIELD_HOOKS, moved);
 }
 
 /**
@@ -173,5 +188,5 @@ export const fileAccess = (root?: string): Promise<string> =>
 /** Whether only the missing trust kept a command from signing in. */
 export async function wouldSignIn(root?: string): Promise<boolean> {
   const folder = root || getWorkspaceRoot();
-  return !mayUseSignIns(folder) && (await signInsFor(folder)).length > 0;
+  return !mayUseSignIns(folder) && (await signInsFor(folder)).fitting.length > 0;
 }

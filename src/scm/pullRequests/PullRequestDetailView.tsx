@@ -84,7 +84,7 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
             icon="sparkles"
             data-tip="Send to the agent chat"
             onClick={() => {
-              addToChat(prompt);
+              addToChat(prompt, root);
               work.setNote({ kind: "info", text: "Added to the agent chat." });
             }}
           >

@@ -36,7 +36,7 @@ export function ChatComposer({ draft, paneCount, hasCrew }: Props) {
     setText(next);
     field.current?.focus();
   };
-  useAddedText(field, () => text, write);
+  useAddedText(field, () => text, write, "");
   const choose = (prompt: LibraryItem) => {
     const hasFields = templateFields(prompt.body).length > 0;
     setTemplate(hasFields ? prompt : null);

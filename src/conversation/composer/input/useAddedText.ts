@@ -1,6 +1,8 @@
 import { type RefObject, useEffect } from "react";
 import { useLatest } from "../../../app/popup/dismiss.ts";
+import { projectOf } from "../../../lib/agentWorktrees.ts";
 import { onAddToChat } from "../../../services/addToChat.ts";
+import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 
 /** The composers on screen; the one that was used last stands at the end. */
 const composers: RefObject<HTMLTextAreaElement | null>[] = [];
@@ -17,13 +19,14 @@ function withAddedText(before: string, added: string): string {
   return `${start}${start && " "}${added} `;
 }
 
-/** Texts that other parts of the window offer go to one composer. */
+/** Texts that other parts of the window offer go to one composer. `root`: what its conversation is about. */
 export function useAddedText(
   field: RefObject<HTMLTextAreaElement | null>,
   currentText: () => string,
   write: (text: string) => void,
+  root?: string,
 ): void {
-  const latest = useLatest({ currentText, write });
+  const latest = useLatest({ currentText, write, root });
   useEffect(() => {
     const element = field.current;
     const enter = () => {
@@ -33,9 +36,12 @@ export function useAddedText(
     enter();
     element?.addEventListener("focus", enter);
     const stop = onAddToChat((added) => {
-      const { currentText, write } = latest.current;
+      const { currentText, write, root = getWorkspaceRoot() } = latest.current;
       const isShown = ({ current }: typeof field) => current?.checkVisibility?.() ?? true;
-      if (composers.findLast(isShown) === field) write(withAddedText(currentText(), added));
+      if (composers.findLast(isShown) !== field) return false;
+      if (added.root && projectOf(added.root) !== projectOf(root)) return false;
+      write(withAddedText(currentText(), added.text));
+      return true;
     });
     return () => {
       leave(field);

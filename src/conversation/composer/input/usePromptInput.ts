@@ -112,7 +112,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
       field.current?.setSelectionRange(start, start + selected.length);
     });
   };
-  useAddedText(field, () => current.current, writeAndFocus);
+  useAddedText(field, () => current.current, writeAndFocus, root);
 
   const recall = (step: HistoryStep): boolean => {
     const present = { text: current.current, images: images.list };

@@ -14,6 +14,7 @@ import {
   subscribeRunLocation,
 } from "../../services/cloudRuns/index.ts";
 import { contextSizeOptions, reasoningEffortOptions } from "../../services/models/index.ts";
+import { getRepoStatus, onRepoStatusChanged } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { Dictation } from "./input/useDictation.ts";
 import type { ModelChoices } from "./input/useModelChoices.ts";
@@ -30,16 +31,20 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
   hint,
 });
 
+const readOpenBranch = () => getRepoStatus(getWorkspaceRoot())?.branch;
+
 /** Where a new goal runs; one choice for all composers of the window. */
 export function RunLocationPicker({ onChosen }: { onChosen(location: RunLocation): void }) {
   useEffect(refreshRunLocation, []);
   const location = useStored(subscribeRunLocation, getRunLocation);
-  const { host } = useHost(useStored(onWorkspaceRootChanged, getWorkspaceRoot));
-  const places = host
-    ? RUN_LOCATIONS.map((place) =>
-        place.id === "local" ? { ...place, label: host, hint: `Runs on ${host}` } : place,
-      )
-    : RUN_LOCATIONS;
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const { host } = useHost(root);
+  const branch = useStored(onRepoStatusChanged, readOpenBranch);
+  const places = RUN_LOCATIONS.map((place) => {
+    if (place.id === "cloud")
+      return branch ? { ...place, hint: `Starts from ${branch}. ${place.hint}` } : place;
+    return host ? { ...place, label: host, hint: `Runs on ${host}` } : place;
+  });
   return (
     <Dropdown
       label="Run"

@@ -1,5 +1,6 @@
 import path from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
+import { questions } from "../../app/notices/notices.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { createRepository, git } from "../../services/testing/localService.ts";
@@ -12,7 +13,7 @@ const cloud = await startTestServer(({ url }) => (url.endsWith("settings") ? {} 
 buildSettings.controlPlaneBase = cloud.url;
 afterAll(() => cloud.close());
 
-test("a cloud agent begins on the branch that is checked out, unless that was merged and removed", async () => {
+test("a cloud agent begins on the branch that is checked out, which may have to be pushed first", async () => {
   const root = createRepository(workspace, "lamp", { "a.txt": "a\n" });
   const origin = path.join(workspace.folder, "lamp.git");
   git(workspace.folder, "clone", "-q", "--bare", root, origin);
@@ -22,7 +23,18 @@ test("a cloud agent begins on the branch that is checked out, unless that was me
   const start = () => startInCloud(session({ workspaceRoot: root }), "Go on.");
   expect(await start()).toContain("started on brighter");
   git(origin, "branch", "-D", "brighter");
-  expect(await start()).toContain("started on the default branch");
+  // Merged, and removed with that.
+  expect(await start()).toContain("started on main");
+  git(root, "commit", "-q", "--allow-empty", "-m", "More");
+  const started = start();
+  await vi.waitFor(() => expect(questions.get()[0]?.title).toBe("“brighter” isn't pushed"));
+  questions.get()[0]?.answer("push");
+  expect(await started).toContain("started on brighter");
+  expect(git(origin, "log", "-1", "--format=%s", "brighter").trim()).toBe("More");
   const sent = cloud.requests.filter(({ url }) => url === "/v1/agent/sessions");
-  expect(sent.map(({ body }) => (body as { branch?: string }).branch)).toEqual(["brighter", undefined]);
+  expect(sent.map(({ body }) => (body as { branch?: string }).branch)).toEqual([
+    "brighter",
+    "main",
+    "brighter",
+  ]);
 });

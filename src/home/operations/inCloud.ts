@@ -1,11 +1,8 @@
 import { launchCloudAgent } from "../../agents/cloudAgent.ts";
+import { chooseStartBranch } from "../../agents/cloudStart.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
-import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getOriginRepoId, SpendLimitRequired, taskWithConversation } from "../../services/cloudRuns/index.ts";
-import { getCurrentBranch } from "../../services/git/branchNames.ts";
-import { fetchPrune } from "../../services/git/remotes.ts";
-import { readGit } from "../../services/git/run.ts";
 import { shortTranscript } from "../transcripts.ts";
 
 /** Characters of the conversation. */
@@ -16,7 +13,8 @@ export async function startInCloud(session: AgentSession, task: string): Promise
   const folder = session.worktree || session.workspaceRoot;
   const repoUrl = await getOriginRepoId(folder);
   if (!repoUrl) throw new Error("This folder has no GitHub remote, so a cloud agent can't check it out.");
-  const branch = await pushedBranch(folder);
+  const branch = await chooseStartBranch(folder);
+  if (branch === null) throw new Error("Nothing was started in the cloud.");
   try {
     const prompt = taskWithConversation(task, shortTranscript(session, HANDED_OVER));
     await launchCloudAgent({ prompt, repoUrl, branch }, { folder: folder && projectOf(folder) });
@@ -25,14 +23,4 @@ export async function startInCloud(session: AgentSession, task: string): Promise
     throw new Error("Set a monthly cloud spend limit first (Cloud Setup), then try again.");
   }
   return `Cloud agent started on ${branch ?? "the default branch"} — it's in your sessions list. Only pushed commits are visible to it.`;
-}
-
-/** The branch that is checked out, when the remote has it too: an agent's own worktree mostly has a new one. */
-async function pushedBranch(folder: string | undefined): Promise<string | undefined> {
-  const branch = await getCurrentBranch(folder);
-  if (!branch) return undefined;
-  // A merge may have removed it there.
-  await fetchPrune(folder);
-  const ref = quoteShellArg(`refs/remotes/origin/${branch}`);
-  return (await readGit(`rev-parse --verify ${ref}`, folder)) === null ? undefined : branch;
 }

@@ -1,4 +1,5 @@
 import { launchCloudAgent } from "../../../agents/cloudAgent.ts";
+import { chooseStartBranch } from "../../../agents/cloudStart.ts";
 import type { SendDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import {
@@ -8,7 +9,7 @@ import {
   SpendLimitRequired,
 } from "../../../services/cloudRuns/index.ts";
 
-/** Starts a run on the open folder's repository; only the words go along. Answers what to tell the user. */
+/** Starts a run on the open folder's repository and branch; only the words go along. Answers what to tell the user. */
 export async function startCloudRun(prompt: string, modelId: string, sendOnce: SendDraft): Promise<string> {
   if (!hasCloudToken()) throw new Error("Sign in to run agents in the cloud.");
   const repoUrl = await getOriginRepoId();
@@ -17,8 +18,10 @@ export async function startCloudRun(prompt: string, modelId: string, sendOnce: S
       "This folder has no remote, so there is nothing for a cloud agent to clone. Make a repository in Core and push the folder to it.",
     );
   }
+  const branch = await chooseStartBranch();
+  if (branch === null) throw new Error("Nothing was started in the cloud.");
   try {
-    await launchCloudAgent({ prompt, repoUrl, modelId }, { send: sendOnce });
+    await launchCloudAgent({ prompt, repoUrl, branch, modelId }, { send: sendOnce });
   } catch (error) {
     throw new Error(
       error instanceof SpendLimitRequired
@@ -29,5 +32,5 @@ export async function startCloudRun(prompt: string, modelId: string, sendOnce: S
   const media = getCloudRecordPref()
     ? ", and will end with screenshots and a video (extra cloud time, charged to credit)"
     : "";
-  return `Running in the cloud — it is in your sessions list${media}.`;
+  return `Running in the cloud — it is in your sessions list${media}. Starts from ${branch ?? "the default branch"}.`;
 }

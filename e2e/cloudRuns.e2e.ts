@@ -71,11 +71,14 @@ it("goes on with what the user adds, and on this computer, where local edits sta
   expect(await readFile(path.join(project, "notes.txt"), "utf8")).toBe("mine\n");
 });
 
-it("stops a run, and finds one at work again after everything was quit", async () => {
-  await write(".thread textarea", "run `sleep 300`");
+it("stops a run whose work goes on here, and finds one at work again after everything was quit", async () => {
+  await write(".thread textarea", "create half.txt with half, then run `sleep 300`");
   await waitForText(".thread-end", "sleep 300");
   await press("Stop the agent");
   await waitForText(".thread-end", "Stopped");
+  await press("Continue this work on this machine");
+  await waitForText(".toast", "site");
+  expect(await readFile(path.join(project, "half.txt"), "utf8")).toMatch(/^half/);
 
   await pressElement(app.page, ".aw-nav .aw-entry");
   await write(".composer textarea", `/in-cloud wait 8 seconds then say "slept well"`);

@@ -5,6 +5,7 @@ import { z } from "zod";
 import { PUBLIC_GITHUB_HOST } from "../src/lib/githubAddresses.ts";
 import { heldSockets } from "../system/heldPort.ts";
 import type { SandboxOptions } from "./sandbox/sandbox.ts";
+import { PAUSES, type Pauses } from "./shared/outlast.ts";
 import { PASSWORD_COST } from "./shared/passwordHash.ts";
 
 export const price = z.object({
@@ -122,6 +123,8 @@ export interface Settings extends z.output<typeof settingsFile> {
   instance: string | null;
   /** scrypt's N for new passwords. */
   passwordCost: number;
+  /** How long other services may be busy, or gone, before work gives up. */
+  pauses: Pauses;
   /** What the programs in sandboxes get of this computer. */
   sandboxes: Pick<SandboxOptions, "cpuShare" | "library">;
 }
@@ -139,6 +142,7 @@ export function makeSettings(
     build: null,
     instance: null,
     passwordCost: PASSWORD_COST,
+    pauses: PAUSES,
     sandboxes: {},
     ...settingsFile.parse(file),
     ...process,

@@ -10,6 +10,7 @@ import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
+import { showOlderRuns, useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
 import { type SearchHit, searchRestingSessions, searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
@@ -240,7 +241,10 @@ function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
       isOpen = false;
     };
   }, [latest, sessionCount]);
-  const [search] = useState(() => (query: string) => searchSessions(sessions, query).map(conversation));
+  const cloudRuns = useCloudRuns();
+  useEffect(showOlderRuns, []);
+  const all = useLatest([...sessions, ...cloudRuns.agents]);
+  const [search] = useState(() => (query: string) => searchSessions(all.current, query).map(conversation));
   const [searchFurther] = useState(
     () => async (query: string) => (await searchRestingSessions(sessions, query)).map(conversation),
   );

@@ -5,7 +5,7 @@ import { SessionFilterMenu } from "../app/menu/SessionFilterMenu.tsx";
 import { showError } from "../app/notices/notices.ts";
 import { cloudRunIdOf, isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
 import { type CloudRunMarks, setCloudRunMarks } from "../home/cloudRuns/marks.ts";
-import { useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
+import { showOlderRuns, useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
 import { SessionList } from "../home/sessions/SessionList.tsx";
 import { hasCloudToken } from "../services/cloudRuns/index.ts";
 import { selectRepo } from "../services/repos/index.ts";
@@ -61,6 +61,7 @@ export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPa
         if (id === frame.tiles.sel) frame.setTiles((tiles) => selectThread(tiles, null));
         void cloudRuns.remove(cloudRunIdOf(id));
       }}
+      onReachEnd={showOlderRuns}
       onNewSession={(root) => {
         if (root) selectRepo(root);
         frame.newAgent();

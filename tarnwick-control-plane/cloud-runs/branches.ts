@@ -34,9 +34,11 @@ function newBranchName(subject: string, runId: string): string {
 
 /** Whether nobody but the run commits to its branch. */
 export const hasOwnBranch = ({ request, progress }: Run): boolean =>
-  request.ownBranch !== false || (progress.earlier ?? 0) > 0;
+  request.ownBranch !== false || (progress.work?.earlier ?? 0) > 0;
 
 export function nextBranchName({ run, hide }: Pick<RunDesk, "run" | "hide">, earlier: number): string {
-  const { id, request } = run();
-  return newBranchName(hide(subjectOf(request)), id) + (earlier > 0 ? `-${earlier + 1}` : "");
+  const { id, request, progress } = run();
+  const { isRefused, branch } = progress.work ?? {};
+  const name = isRefused && branch ? branch : newBranchName(hide(subjectOf(request)), id);
+  return name + (earlier > 0 ? `-${earlier + 1}` : "");
 }

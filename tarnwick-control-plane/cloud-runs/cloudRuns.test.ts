@@ -111,7 +111,7 @@ test("an agent no longer hears what somebody has said whose access ended meanwhi
   expect(messages.next(id)).toBeUndefined();
 });
 
-test("a stopped run has no program left, and can be taken up again", async () => {
+test("a stopped run has no program left, brings away what it has, and can be taken up again", async () => {
   const project = await makeProject();
   // Nobody else on this computer sleeps exactly so long.
   const sleep = `sleep ${(600 + Math.random()).toFixed(9)}`;
@@ -122,12 +122,15 @@ test("a stopped run has no program left, and can be taken up again", async () =>
   await ada.json(`/v1/sandboxes/${id}/stop`, {});
   await expect.poll(sleeping).toBe(false);
   expect(await read(id)).toMatchObject({ state: "cancelled" });
-  const left = expect.objectContaining({ step: "kept_unpushed", content: "left.txt" });
-  await expect.poll(async () => (await read(id)).steps, RUN).toContainEqual(left);
+  // Whoever watches sees that, too.
+  expect(kinds(await watch(id)).at(-1)).toBe("pushed");
+  expect(await fileOf(project.folder, await read(id), "left.txt")).toBe("one");
+  expect(await read(id)).not.toHaveProperty("pr_url");
   expect(await ada.json(`${SESSIONS}/${id}/changes`)).toMatchObject({ files: [{ filename: "left.txt" }] });
   await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with one" });
   await watch(id);
   expect(await fileOf(project.folder, await read(id), "b.txt")).toBe("one");
+  expect(await read(id)).toHaveProperty("pr_url");
   expect((await ada.request(`${SESSIONS}/${id}`, undefined, "DELETE")).status).toBe(200);
   expect((await ada.request(`${SESSIONS}/${id}`)).status).toBe(404);
 });

@@ -16,7 +16,7 @@ import { removeLeftDoors } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
-import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
+import { outlast } from "../shared/outlast.ts";
 import { watchRight } from "../shared/watchRight.ts";
 import type { RunSecret } from "../workplace/secrets.ts";
 import { requireAddress } from "../workplace/source.ts";
@@ -43,7 +43,7 @@ import {
   toRecord,
 } from "./records.ts";
 import { createSpending } from "./spending.ts";
-import { tellUnpushed } from "./unpushed.ts";
+import { pushLeft } from "./unpushed.ts";
 import { type RunServices, workOnRun } from "./work.ts";
 
 export interface EndedRun extends CloudRunRecord {
@@ -56,6 +56,8 @@ export interface CloudRuns extends Background {
   /** Answers the run's id. */
   launch(account: Account, request: RunRequest): string;
   find(id: string): CloudRunRecord | null;
+  /** Whether something is done for it, if only to bring away what it has after a stop. */
+  isAtWork(id: string): boolean;
   /** An agent at work hears it; a finished run goes on with it. */
   followUp(account: Account, id: string, text: string): void;
   /** Works on the same task again, or goes on with it where it was interrupted. */
@@ -83,9 +85,9 @@ const closedMeanwhile = () =>
   failure(403, "A repository that this run works with was deleted, or isn't open to its starter any more.");
 
 /** Whoever waits for a run's result doesn't see its steps. */
-const lackOf = ({ state, branch, progress: { whyNoPull } }: Run): string | undefined =>
-  state === "succeeded" && whyNoPull
-    ? `There is no pull request for the branch ${branch}. ${whyNoPull}`
+const lackOf = ({ state, branch, progress: { unproposed } }: Run): string | undefined =>
+  state === "succeeded" && unproposed
+    ? `There is no pull request for the branch ${branch}. ${unproposed.reason}`
     : undefined;
 
 export function createCloudRuns(services: RunServices): CloudRuns {
@@ -94,8 +96,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     ? path.join(settings.dataFolder, "agent-runs")
     : mkdtempSync(path.join(tmpdir(), "tarnwick-runs-"));
   const spending = createSpending(db, settings);
-  const feed: Feed = createFeed(db);
   const atWork = new Map<string, AtWork>();
+  const feed: Feed = createFeed(db, (id) => atWork.has(id));
   const listeners: Parameters<CloudRuns["onEnded"]>[0][] = [];
 
   const tellStep = (id: string, step: CloudRunStep) => {
@@ -124,7 +126,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     const ended = {
       ...toRecord(services, run, run.accountId),
       ...(cause && { cause }),
-      ...(lack && !run.progress.unopened && { unproposed: lack }),
+      ...(lack && !run.progress.unproposed?.texts && { unproposed: lack }),
     };
     for (const listen of listeners) listen(ended, lack ? `${summary}\n\n${lack}` : summary);
   };
@@ -177,7 +179,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       right = watchRight(isOpen, () => closed.abort(closedMeanwhile()));
       requireSandbox(services, account);
       const findEnvironment = () => environmentForRun(services, account, run.request);
-      const environment = await outlast(findEnvironment, job.signal, OUTAGE_MS);
+      const environment = await outlast(findEnvironment, job.signal, settings.pauses.outage);
       const { given } = run.progress;
       const before = given ? (JSON.parse(vault.open(given)) as RunSecret[]) : [];
       const all = [...before, ...(environment?.secrets ?? [])];
@@ -199,7 +201,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
           // Otherwise this process ends, and goes on with the run later.
           const isOver = !job.signal.aborted || findRun(db, id)?.state === "cancelled";
           if (isOver && !closed.signal.aborted)
-            await tellUnpushed(services, account, desk, environment, folder).catch(() => {});
+            await pushLeft(services, account, desk.outlive(), environment, folder).catch(() => {});
           throw error;
         });
         const isOver = db.transaction(() => {
@@ -304,6 +306,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const run = findRun(db, id);
       return run ? toRecord(services, run, run.accountId) : null;
     },
+    isAtWork: (id) => atWork.has(id),
     followUp(account, id, text) {
       const run = requireRun(db, account, id);
       if (run.accountId !== account.id && !cloudSettingsOf.read(db, account.tenantId).team_follow_ups)

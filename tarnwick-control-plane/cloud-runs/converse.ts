@@ -1,33 +1,60 @@
 /** What a run and its agent say to each other. */
 import type { AgentSpec, ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
-import { OWN_FILES } from "../workplace/ground.ts";
-import type { Leak } from "../workplace/leaks.ts";
+import type { Leak } from "../workplace/credentials.ts";
+import { OWN_FILES } from "../workplace/pictures.ts";
 import { homeOf, type RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
+import type { Problem } from "./delivery.ts";
 import type { RunDesk } from "./desk.ts";
-import type { Refusal } from "./publish.ts";
 import type { Run, RunRequest } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
 const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
 
-const conflictText = (files: readonly string[]): string =>
-  `Others have changed something where you have, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
+/** What keeps an agent's work back until it has seen to it. */
+export type Trouble = Problem | { kind: "untaken"; reason: string } | { kind: "left"; names: string[] };
 
-/** Few would find by themselves which one a file holds in Base64, or take an ordinary word for one. */
+/** Few would find by themselves which one a file holds, or take an ordinary word for one. */
 export const leaksText = (leaks: readonly Leak[]): string =>
   leaks.map(({ name, files }) => `${name} in ${files.join(", ")}`).join("; ");
 
-function refusalText({ leaks, reason, untaken, left }: Refusal): string {
-  if (untaken)
-    return `Nothing was pushed. ${untaken}\n\nMend that, or put what nobody needs on the list of ignored files. All the rest is committed and pushed when you are done.`;
-  if (left)
-    return `Changes of yours stand where nothing is pushed from: ${left.join(", ")}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`;
-  if (leaks)
-    return `Nothing was pushed, because everybody who may read the repository would see the values of variables that this environment keeps secret: ${leaksText(leaks)}. Take them out of what is committed: read them from the environment instead, or put the file on the list of ignored ones. Your commits were taken back: all but ignored files is committed again when you are done.`;
-  return `Nothing was pushed. ${reason}\n\nYour commits were taken back, your files are as they were: change what was refused, or put it on the list of ignored files. All of it is committed and pushed again when you are done.`;
+/** As a step for its user, and in words for the agent. */
+function describe(trouble: Trouble): { step: string; shown: string; text: string } {
+  if (trouble.kind === "conflicts") {
+    const shown = trouble.files.join(", ");
+    return {
+      step: "conflicts_with_others",
+      shown,
+      text: `Others have changed something where you have, too. Both versions stand between conflict marks in these files: ${shown}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`,
+    };
+  }
+  if (trouble.kind === "credentials") {
+    const shown = leaksText(trouble.leaks);
+    return {
+      step: "credentials_in_files",
+      shown,
+      text: `Nothing was pushed, because everybody who may read the repository would see the values of variables that this environment keeps secret: ${shown}. Take them out of these files: read them from the environment instead, or put the file on the list of ignored ones.`,
+    };
+  }
+  if (trouble.kind === "left") {
+    const shown = trouble.names.join(", ");
+    return {
+      step: "left_behind",
+      shown,
+      text: `Changes of yours stand where nothing is pushed from: ${shown}. Bring those that belong to your task to the branch that you began on, and leave the others. Your next message stands in the pull request, so let it tell of the whole task again.`,
+    };
+  }
+  const advice =
+    trouble.kind === "refused" && trouble.isNewBranch
+      ? "Where it is the name of the branch that the repository refuses, begin one that it takes, such as `git switch --create feature/login`. Otherwise change what was refused, or put it on the list of ignored files."
+      : "Mend that, or put what nobody needs on the list of ignored files.";
+  return {
+    step: "push_refused",
+    shown: trouble.reason,
+    text: `Nothing was pushed. ${trouble.reason}\n\n${advice} Your files are as they were. All of them are committed and pushed when you are done.`,
+  };
 }
 
 /** The prompt and whatever the user says behind it, until there is nothing more. */
@@ -38,21 +65,8 @@ export async function converse(
   desk: RunDesk,
   environment: RunEnvironment | null,
   signal: AbortSignal,
-  /**
-   * `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. `hidden`:
-   * what it isn't shown.
-   */
-  {
-    conflicts,
-    refusal,
-    isDone,
-    hidden,
-  }: {
-    conflicts: readonly string[];
-    refusal: Refusal | undefined;
-    isDone: boolean;
-    hidden: readonly string[];
-  },
+  /** `isDone`: its task is, but for the trouble. `hidden`: what it isn't shown. */
+  { trouble, isDone, hidden }: { trouble: Trouble | null; isDone: boolean; hidden: readonly string[] },
 ): Promise<Outcome> {
   const { request } = desk.run();
   const home = environment ? homeOf(sandbox, environment) : place;
@@ -63,16 +77,10 @@ export async function converse(
   const said = desk.nextMessage();
   let message = isDone ? (said ?? "") : firstMessage(desk.run(), said !== null && !wasAtTask);
   if (!isDone) desk.progress({ isAtTask: true });
-  if (conflicts.length > 0) {
-    desk.tell("conflicts_with_others", {}, conflicts.join(", "));
-    message = `${conflictText(conflicts)}\n\n${message}`.trim();
-  }
-  if (refusal) {
-    const { leaks, reason, untaken, left } = refusal;
-    if (left) desk.tell("left_behind", {}, left.join(", "));
-    else if (leaks) desk.tell("credentials_in_files", {}, leaksText(leaks));
-    else desk.tell("push_refused", {}, untaken ?? reason);
-    message = `${refusalText(refusal)}\n\n${message}`.trim();
+  if (trouble) {
+    const { step, shown, text } = describe(trouble);
+    desk.tell(step, {}, shown);
+    message = `${text}\n\n${message}`.trim();
   }
   for (;;) {
     const teller = createStepTeller(desk);
@@ -151,7 +159,7 @@ async function turnOptions(
   if (!asAsked) desk.tell("answered_by_auto", {}, `${modelOverride ?? modelClass} isn't available here.`);
   const isQuestion = request.mode === "ask";
   const { test_command, start_command } = environment?.spec ?? {};
-  const hasOthers = Object.keys(progress.others ?? {}).length > 0;
+  const hasOthers = (progress.others ?? []).length > 0;
   const rules = [
     "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
     isQuestion
@@ -166,7 +174,7 @@ async function turnOptions(
       "The values of credentials are shown to you as ••••. Your commands have the true ones in their environment or files; never write •••• into a file in their place.",
     test_command && `Prove that your change works with \`${test_command}\`${where}.`,
     start_command && `\`${start_command}\`${where} starts the project.`,
-    ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),
+    ...(progress.setupFailures ?? []).map((text) => `This failed before you began: ${text}`),
   ];
   return {
     permission: "full-auto",

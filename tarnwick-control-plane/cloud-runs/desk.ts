@@ -21,8 +21,6 @@ export interface RunDesk {
   /** Changes the record, unless the run was stopped. */
   keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
   progress(changes: Progress): void;
-  /** Files that wait to be pushed, also after a stop. */
-  leave(changes: NonNullable<Run["changes"]>, names: string): void;
   /** The agent's last words on its task, whose canvases are kept. */
   answered(text: string): void;
   /** The next follow-up; it is shown as a step with that. */
@@ -31,6 +29,8 @@ export interface RunDesk {
   listen(say: Listener["say"]): Promise<void>;
   /** While the files can be looked at. */
   show(readFiles: (() => Promise<Run["changes"]>) | null): void;
+  /** For the last that is done after a stop. It ends once somebody has set the run going again. */
+  outlive(): RunDesk;
 }
 
 /** What others can ask of a run while it is at work. */
@@ -50,7 +50,8 @@ interface DeskOptions {
   secrets: readonly RunSecret[];
 }
 
-export function createDesk({ db, messages, tellStep, job, place, secrets }: DeskOptions): RunDesk {
+export function createDesk(options: DeskOptions, isOver = false): RunDesk {
+  const { db, messages, tellStep, job, place, secrets } = options;
   const id = job.input;
   const hide = secretHider(secrets);
   const run = () => {
@@ -61,7 +62,8 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
   /** Throws when the run was stopped, before anything is written. */
   const write = (change: () => void) =>
     db.transaction(() => {
-      job.save(null);
+      if (!isOver) job.save(null);
+      else if (run().jobId !== job.id) throw failure(409, "This run goes on already.");
       change();
     });
   const hidden = <T>(value: T): T =>
@@ -94,13 +96,6 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
         const progress = JSON.stringify({ ...run().progress, ...changes });
         db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
       }),
-    leave: (changes, names) =>
-      db.transaction(() => {
-        // Somebody may have set it going again.
-        if (findRun(db, id)?.jobId !== job.id) return;
-        db.run("UPDATE agent_runs SET changes = ? WHERE id = ?", JSON.stringify(hidden(changes)), id);
-        tellStep(id, { step: "kept_unpushed", content: names });
-      }),
     answered: (text) =>
       write(() => {
         db.run(
@@ -122,5 +117,6 @@ export function createDesk({ db, messages, tellStep, job, place, secrets }: Desk
     show(readFiles) {
       place.readFiles = readFiles && (async () => hidden(await readFiles()));
     },
+    outlive: () => createDesk(options, true),
   };
 }

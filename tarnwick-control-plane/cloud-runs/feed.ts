@@ -12,7 +12,8 @@ export interface Feed {
 /** So long without a word, and what stands between may close the connection. */
 const KEEP_OPEN_MS = 20_000;
 
-export function createFeed(db: Database): Feed {
+/** `isAtWork`: a run that was stopped still brings away what it has. */
+export function createFeed(db: Database, isAtWork: (id: string) => boolean): Feed {
   const watchers = new Map<string, Set<() => void>>();
 
   const change = (id: string, signal: AbortSignal): { happened: Promise<boolean>; forget(): void } => {
@@ -51,7 +52,7 @@ export function createFeed(db: Database): Feed {
             yield { step };
             next = number + 1;
           }
-          if (!run || !isActive(run)) break;
+          if (!run || !(isActive(run) || isAtWork(id))) break;
           if (!(await coming.happened)) yield { ping: true };
         } finally {
           coming.forget();

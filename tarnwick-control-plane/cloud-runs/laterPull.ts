@@ -7,7 +7,7 @@ import { notify } from "../notifications/notifications.ts";
 import { openSource } from "../workplace/source.ts";
 import { subjectOf, titleOf } from "./branches.ts";
 import { openPullRequest } from "./publish.ts";
-import { findRun, isActive, type Run } from "./records.ts";
+import { findRun, isActive, type Progress, type Run } from "./records.ts";
 import type { RunServices } from "./work.ts";
 
 const KIND = "agent-run-pull";
@@ -26,14 +26,14 @@ export function createLaterPull(
   /** One at work does it itself. */
   const findWaiting = (id: string) => {
     const run = findRun(db, id);
-    return run && !isActive(run) && run.progress.unopened ? run : null;
+    return run && !isActive(run) && run.progress.unproposed?.texts ? run : null;
   };
   jobs.define<string>(
     KIND,
     async ({ input: id, accountId, save }) => {
       const account = findAccount(db, accountId);
       const run = findWaiting(id);
-      const texts = run?.progress.unopened;
+      const texts = run?.progress.unproposed?.texts;
       if (!account || !run || !texts) return;
       const secrets = (await environmentForRun(services, account, run.request))?.secrets;
       const source = await openSource(services, account, run.request.repoUrl, { secrets });
@@ -42,12 +42,11 @@ export function createLaterPull(
         save(null);
         const now = findWaiting(id);
         if (!now || !prUrl) return;
-        const { unopened: _opened, whyNoPull: _told, formerPull, ...progress } = now.progress;
-        const former = formerPull === prUrl ? {} : { formerPull };
+        const { unproposed: _opened, work, ...progress } = now.progress;
         db.run(
           "UPDATE agent_runs SET pr_url = ?, progress = ? WHERE id = ?",
           prUrl,
-          JSON.stringify({ ...progress, ...former, isUnproposed: false }),
+          JSON.stringify({ ...progress, ...(work && { work: { ...work, pull: prUrl } }) } satisfies Progress),
           id,
         );
         tellStep(id, { step: "message", content: `This is in a [pull request](${prUrl}) now.` });
@@ -67,7 +66,7 @@ export function createLaterPull(
   );
   return {
     begin({ id, accountId, tenantId, progress }) {
-      if (progress.unopened) jobs.start(KIND, { accountId, tenantId, input: id });
+      if (progress.unproposed?.texts) jobs.start(KIND, { accountId, tenantId, input: id });
     },
   };
 }

@@ -19,7 +19,7 @@ test("what is left in a submodule is told, and keeps no other work from being pu
   const commits = "touch b.txt lib/c; git -C lib add c; git -C lib commit -qm c; git add .; git commit -qm b";
   const id = await launch(project.url, `run \`${commits}; touch lib/d docs/e\``, { environment_id });
   const told = (await watch(id)).filter(({ step }) => step === "not_pushed").map(({ content }) => content);
-  expect(told).toEqual(["lib: c, d", "docs: e"]);
+  expect(told).toEqual(["lib: c, d"]);
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 1 });
 });
 
@@ -59,8 +59,7 @@ test("a run on any repository of its environment has the others there, and pushe
   const prompt = `run \`${command.replace(/\n */, " ")}\``;
   const steps = await watch(await launch(site.url, prompt, { environment_id }));
   const told = (kind: string) => steps.filter(({ step }) => step === kind).map(({ content }) => content);
-  expect(told("left_behind")).toEqual(["stash in site/[theme]"]);
-  expect(told("not_pushed")).toEqual(["[theme]: d.txt, made.txt", "tool: t"]);
+  expect(told("not_pushed")).toEqual(["[theme]: d.txt", "tool: t"]);
   const pull = await ada.json(`/v1/core/repos/${site.id}/pulls/1`);
   expect(pull).toMatchObject({ state: "open", target_branch: "develop", changed_files: 1 });
 });

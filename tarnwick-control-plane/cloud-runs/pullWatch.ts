@@ -29,6 +29,8 @@ function takeFitting(items: PullNews["items"]): PullNews["items"] {
   return end < 0 ? items : items.slice(0, Math.max(end, 1));
 }
 
+export const NEWS_OF_PULL = "Your pull request needs another look:";
+
 export interface PullWatch {
   /** For every run that has ended by itself; does nothing for those that nobody wants watched. */
   begin(run: Run): void;
@@ -101,7 +103,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
         id,
       );
       const list = fresh.map(({ text }) => `- ${text}`).join("\n");
-      goOn(run, `Your pull request needs another look:\n\n${list}`);
+      goOn(run, `${NEWS_OF_PULL}\n\n${list}`);
     });
   });
 

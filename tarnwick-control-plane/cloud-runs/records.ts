@@ -11,7 +11,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Ground } from "../workplace/ground.ts";
+import type { Work } from "./delivery.ts";
 
 export const runMigrations: Migrations = {
   group: "agent-runs",
@@ -148,36 +148,22 @@ export interface PullTexts {
 export interface Progress {
   /** The sandbox's folder holds everything that the agent needs. */
   isPrepared?: boolean;
-  /** What the agent should know of setup commands that failed. */
+  /** What the agent should know of setup commands that failed, and of submodules that aren't there. */
   setupFailures?: string[];
   /** Names of credentials for the setup that its files hold. */
   leftBySetup?: string[];
-  /** What its changes are measured against. */
-  base?: { commit: string; branch: string };
-  /** Which of the agent's commits others have, and what the setup has left. */
-  ground?: Ground;
-  /** What stood on its branch before its last push: a merge at that moment holds only this. */
-  replaced?: string;
+  /** Where its work goes, and what of it others have. */
+  work?: Work;
   /** Files that hold another version beside the agent's, until it has made one of them. */
   conflicts?: string[];
-  /** The branch that the run commits to. */
-  branch?: string;
-  /** Branches before it, whose pull requests are over. */
-  earlier?: number;
   /** All credentials that it was ever given, sealed. */
   given?: string;
-  /** Files of the environment's further repositories as they were when the agent began, by folder. */
-  others?: Record<string, string>;
-  /** Files that git ignores or whose content isn't pushed, as far as the agent knows of them. */
-  leftIgnored?: string[];
-  /** Its pull request that is over: what comes next needs another one. */
-  formerPull?: string;
-  /** Commits are on their way to the branch, or there, and no open pull request is known to hold them. */
-  isUnproposed?: boolean;
-  /** The pull request that its host was too busy to open. */
-  unopened?: PullTexts;
-  /** Why no pull request was opened for the commits. */
-  whyNoPull?: string;
+  /** Folders of further repositories, of which nothing is pushed. */
+  others?: string[];
+  /** What was left where nothing is pushed from, as far as agent or user know of it. */
+  told?: string[];
+  /** Why no pull request was opened for its commits. `texts`: it comes as soon as the host has time. */
+  unproposed?: { reason: string; texts?: PullTexts };
   /** The agent's conversation. */
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */
@@ -229,7 +215,7 @@ type Row = Omit<Run, "request" | "artifacts" | "progress" | "changes"> & {
 
 const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, request,
   repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, progress, changes, job_id AS jobId,
-  active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
+  active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt, rowid AS number FROM agent_runs`;
 
 /** Of those that are hosted here, for the account ?2. */
 const HAS_OPEN_REPOSITORIES = `NOT EXISTS (
@@ -272,6 +258,14 @@ export const hasOpenRepositories = (
 ): boolean =>
   db.get(`SELECT 1 FROM agent_runs WHERE id = ?1 AND ${HAS_OPEN_REPOSITORIES}`, id, accountId) !== undefined;
 
+/** Hosted here, and part of the repository that the run works on. */
+export const noteOtherRepository = (db: Database, runId: string, repositoryId: string) =>
+  db.run(
+    "UPDATE agent_runs SET other_repositories = json_insert(other_repositories, '$[#]', ?) WHERE id = ?",
+    repositoryId,
+    runId,
+  );
+
 /** Whether it is a picture or a video of such a run. */
 export const mayReadArtifact = (db: Database, account: Account, fileId: string): boolean =>
   db.get(
@@ -295,10 +289,14 @@ export function requireOwnRun(db: Database, account: Account, id: string): Run {
   return run;
 }
 
+/** The newest. What automations make comes besides: an hourly one would soon be all that there is. */
 export const listRuns = (db: Database, account: Account, scope: "mine" | "team", limit: number): Run[] =>
   db
     .all<Row>(
-      `${READABLE} AND (?3 = 'team' OR account_id = ?2) ORDER BY created_at DESC, rowid DESC LIMIT ?4`,
+      `SELECT * FROM (SELECT *, row_number() OVER (
+           PARTITION BY coalesce(request ->> '$.cause.kind', '') = 'automation' ORDER BY createdAt DESC, number DESC
+         ) AS place FROM (${READABLE} AND (?3 = 'team' OR account_id = ?2)))
+       WHERE place <= ?4 ORDER BY createdAt DESC, number DESC`,
       account.tenantId,
       account.id,
       scope,
@@ -339,14 +337,15 @@ export const listSteps = (db: Database, runId: string, from = 0, limit = -1): Nu
     )
     .map((row) => ({ number: row.number, step: toStep(row) }));
 
-/** Files that its agent has written, or programs where git doesn't ignore them; named from its repository on. */
+/** Names of files that its agent has written with its own tools, as it has named them. */
 export const listWritten = (db: Database, runId: string): string[] =>
   db
-    .all<{ path: string }>(
-      "SELECT DISTINCT payload ->> 'path' AS path FROM agent_run_steps WHERE run_id = ? AND step = 'diff'",
+    .all<{ path: string | null }>(
+      `SELECT DISTINCT payload ->> '$.call.arguments.path' AS path FROM agent_run_steps
+       WHERE run_id = ? AND step = 'tool_call' AND payload ->> '$.call.name' IN ('write_file', 'edit_file')`,
       runId,
     )
-    .map(({ path }) => path);
+    .flatMap(({ path }) => path ?? []);
 
 export const countSteps = (db: Database, runId: string): number =>
   db.get<{ next: number }>(
@@ -371,7 +370,7 @@ export const saveTask = (db: Database, runId: string, text: string) =>
 
 /** As the application reads it; `steps`: how many of them, from the first on. */
 export const toRecord = (
-  { db, files }: Pick<Services, "db" | "files">,
+  { db, files, address }: Pick<Services, "db" | "files" | "address">,
   run: Run,
   viewerId: string,
   steps = -1,
@@ -384,7 +383,10 @@ export const toRecord = (
   ...(run.finishedAt && { finished_at: run.finishedAt }),
   repo_url: run.request.repoUrl,
   ...(run.branch && { branch: run.branch }),
-  ...(run.prUrl && { pr_url: run.prUrl }),
+  // One that is hosted here goes with this control plane's address.
+  ...(run.prUrl && {
+    pr_url: run.repositoryId ? address() + run.prUrl.slice(run.prUrl.lastIndexOf("/core/")) : run.prUrl,
+  }),
   cost_usd: run.costUsd,
   mine: run.accountId === viewerId,
   ...((run.request.cause || run.progress.watch || run.progress.heardTeammates) && { caused: true }),

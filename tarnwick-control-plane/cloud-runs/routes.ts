@@ -8,6 +8,7 @@ import { listCanvases, shareCanvas } from "./canvases.ts";
 import { learnReadable } from "./readers.ts";
 import {
   findReadableRun,
+  isActive,
   listRuns,
   mayReadArtifact,
   requireOwnRun,
@@ -31,7 +32,7 @@ const launch = z.object({
 });
 const list = z.object({
   scope: z.enum(["mine", "team"]).default("mine"),
-  limit: z.coerce.number().int().min(1).max(200).default(50),
+  limit: z.coerce.number().int().min(1).max(5000).default(50),
 });
 const message = z.object({ content: z.string().max(100_000) });
 
@@ -70,9 +71,11 @@ export const cloudRunsGroup: Group = {
       return c.json(listRuns(db, account, scope, limit).map((run) => toRecord(services, run, account.id, 1)));
     });
 
-    app.get(`${sessions}/:id`, (c) =>
-      c.json(toRecord(services, requireRun(db, c.var.account, c.req.param("id")), c.var.account.id)),
-    );
+    app.get(`${sessions}/:id`, (c) => {
+      const run = requireRun(db, c.var.account, c.req.param("id"));
+      const ending = !isActive(run) && runs.isAtWork(run.id);
+      return c.json({ ...toRecord(services, run, c.var.account.id), ...(ending && { ending }) });
+    });
 
     app.get(`${sessions}/:id/events`, (c) => {
       const { account } = c.var;

@@ -1,41 +1,56 @@
-/** What a run leaves that was stopped, or whose work couldn't be pushed. */
+/** The work of a run that ends without its agent's word: stopped, or failed. */
+
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { EMPTY_TREE, readFiles } from "../workplace/ground.ts";
 import {
-  gitAt,
   mendRepositories,
   openWorkplace,
   placeOf,
   type RunEnvironment,
+  type Site,
 } from "../workplace/workspace.ts";
-import { readChanges } from "./changes.ts";
+import { listUnpushed, readChanges } from "./changes.ts";
+import { push, type Sender } from "./delivery.ts";
 import type { RunDesk } from "./desk.ts";
-import { nameSome } from "./leftWork.ts";
+import { nameSome, tellLeft } from "./left.ts";
 import { workplaceOf } from "./prepare.ts";
-import type { RunServices } from "./work.ts";
+import { createSender, taskTitle } from "./sender.ts";
+import { type RunServices, reasonOf } from "./work.ts";
 
-const LONGEST_LOOK_MS = 60_000;
+const LONGEST_WORK_MS = 5 * 60_000;
+
+/** Nobody is asked: what can't go to the branch as it is stays in the run's files, and is named. */
+export async function leaveWork(sender: Sender, desk: RunDesk, site: Site): Promise<void> {
+  const left = await tellLeft(site, sender, desk);
+  if (left.length > 0) desk.tell("left_behind", {}, nameSome(left));
+  const problem = await push(sender, desk.hide(taskTitle(desk.run())), false)
+    .then((found) => found && reasonOf(found))
+    .catch((error: unknown) => {
+      site.signal.throwIfAborted();
+      return desk.hide(messageOf(error));
+    });
+  desk.keep({ changes: await readChanges(sender) });
+  if (problem) desk.tell("kept_unpushed", {}, `${nameSome(await listUnpushed(sender))}. ${problem}`);
+}
 
 /** In a sandbox of its own, since that of the work is closed. */
-export async function tellUnpushed(
+export async function pushLeft(
   services: RunServices,
   account: Account,
-  desk: Pick<RunDesk, "run" | "leave">,
+  desk: RunDesk,
   chosen: RunEnvironment | null,
   folder: string,
 ): Promise<void> {
   const run = desk.run();
-  const { isPrepared, ground, base } = run.progress;
-  if (!isPrepared || !ground || !base || run.request.mode === "ask") return;
+  if (!run.progress.isPrepared || !run.progress.work || run.request.mode === "ask") return;
   const workplace = workplaceOf(run, chosen, folder);
-  const signal = AbortSignal.timeout(LONGEST_LOOK_MS);
+  const signal = AbortSignal.timeout(LONGEST_WORK_MS);
   const sandbox = await openWorkplace(services, account, workplace, {});
   try {
     await mendRepositories(sandbox, workplace, signal);
-    const git = gitAt(sandbox, placeOf(sandbox, workplace.repos[0]), signal);
-    const list = ["diff-tree", "-r", "-z", "--name-only", ground.start || EMPTY_TREE, await readFiles(git)];
-    const names = (await git(list)).split("\0").filter(Boolean);
-    if (names.length > 0) desk.leave(await readChanges(git, ground, base), nameSome(names));
+    const place = placeOf(sandbox, workplace.repos[0]);
+    const site = { sandbox, place, folder, secrets: workplace.environment?.secrets ?? [], signal };
+    await leaveWork(createSender(services, account, desk, site), desk, site);
   } finally {
     await sandbox.close();
   }

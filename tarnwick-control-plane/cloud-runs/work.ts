@@ -5,50 +5,34 @@ import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
-import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
-import { EMPTY_TREE, type Git, UntakenFiles } from "../workplace/ground.ts";
-import { formsToHide } from "../workplace/leaks.ts";
-import { copiesIn, newestCommit, openSource } from "../workplace/source.ts";
-import type { RunEnvironment } from "../workplace/workspace.ts";
+import { outlast } from "../shared/outlast.ts";
+import { formsToHide } from "../workplace/credentials.ts";
+import { takePicture, UntakenFiles } from "../workplace/pictures.ts";
+import { copiesIn, copyOf, newestCommit, openSource } from "../workplace/source.ts";
 import {
   fetchRepositories,
-  gitAt,
   mendRepositories,
   openWorkplace,
   placeOf,
+  type RunEnvironment,
   type Site,
 } from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
-import { hasOwnBranch, subjectOf, titleOf } from "./branches.ts";
+import { subjectOf, titleOf } from "./branches.ts";
 import { readChanges } from "./changes.ts";
-import { converse, leaksText } from "./converse.ts";
+import { converse, leaksText, type Trouble } from "./converse.ts";
+import { catchUp, findUnproposed, push, type Sender } from "./delivery.ts";
 import type { RunDesk } from "./desk.ts";
-import {
-  findBeside,
-  findIgnored,
-  findInLfs,
-  findLeft,
-  findRepositories,
-  nameOthers,
-  settleLeft,
-} from "./leftWork.ts";
+import { takeOverFormer } from "./former.ts";
+import { nameLeft, nameSome, tellLeft } from "./left.ts";
 import { createModelDoor } from "./modelDoor.ts";
-import { takePictures } from "./pictures.ts";
-import { prepareFiles, takeOverPushes, workplaceOf } from "./prepare.ts";
-import {
-  fetchTarget,
-  forgetOwnPushes,
-  openPullRequest,
-  type Push,
-  pushWork,
-  type Refusal,
-} from "./publish.ts";
-import { leaveOldPlace, pullUrlOf, readPlace, wasLeftBehind } from "./pullPlace.ts";
+import { prepareFiles, workplaceOf } from "./prepare.ts";
+import { openPullRequest } from "./publish.ts";
 import { noteReaders } from "./readers.ts";
-import { listWritten, type PullTexts } from "./records.ts";
+import { takePictures } from "./recording.ts";
+import { createSender, taskTitle } from "./sender.ts";
 import type { Spending } from "./spending.ts";
-
-const MOST_PUSHES = 5;
+import { leaveWork } from "./unpushed.ts";
 
 export type RunServices = Omit<Services, "runs">;
 
@@ -60,10 +44,10 @@ export async function workOnRun(
   chosen: RunEnvironment | null,
   { folder, signal }: { folder: string; signal: AbortSignal },
 ): Promise<Outcome> {
-  const { request } = desk.run();
+  const { request, id } = desk.run();
   const workplace = workplaceOf(desk.run(), chosen, folder);
   const { environment } = workplace;
-  const [, ...others] = workplace.repos;
+  const [own, ...others] = workplace.repos;
 
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
@@ -79,7 +63,7 @@ export async function workOnRun(
     const addresses = workplace.repos.map(({ url }) => url);
     await Promise.all([
       fetchRepositories(services, account, workplace, desk.tell, signal),
-      outlast(() => noteReaders(services, account, desk.run().id, addresses), signal, OUTAGE_MS),
+      outlast(() => noteReaders(services, account, id, addresses), signal, services.settings.pauses.outage),
     ]);
   };
   const turnEnd = new AbortController();
@@ -100,10 +84,16 @@ export async function workOnRun(
   let sandbox = opened.value;
   try {
     if (fetched.status === "rejected") throw fetched.reason;
-    let conflicts = isNew ? [] : (desk.run().progress.conflicts ?? []);
-    let refusal: Refusal | undefined;
+    const siteNow = (): Site => ({
+      sandbox,
+      place: placeOf(sandbox, own),
+      folder,
+      secrets: environment?.secrets ?? [],
+      signal,
+    });
+    let trouble: Trouble | null = null;
     if (isNew) {
-      await prepareFiles(services, account, sandbox, workplace, desk, signal);
+      await prepareFiles(services, account, siteNow(), workplace, desk);
       // What was started during the setup still holds them.
       if (environment?.secrets.some(({ buildOnly }) => buildOnly)) {
         await sandbox.close();
@@ -115,202 +105,171 @@ export async function workOnRun(
       const opening = { secrets: environment?.secrets, signal };
       for (const { url, branch } of others)
         await newestCommit(await openSource(services, account, url, opening), branch, signal);
-      try {
-        const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
-        conflicts = [...new Set([...conflicts, ...fresh])];
-      } catch (error) {
-        // The agent can mend that, and what others have pushed is taken in when its work is.
-        if (!(error instanceof UntakenFiles)) throw error;
-        refusal = { untaken: error.message };
+      if (request.mode !== "ask") {
+        await takeOverFormer(siteNow(), desk);
+        trouble = await takeUp(createSender(services, account, desk, siteNow()), desk);
       }
     }
     signal.throwIfAborted();
     desk.keep({ state: "running" });
-    const place = placeOf(sandbox, workplace.repos[0]);
-    const git = gitAt(sandbox, place);
-    // Looks share an index file, which git locks.
-    const serial = createSerial();
-    const look = () =>
-      serial(place, async () => {
-        const { base, ground } = desk.run().progress;
-        return base && ground ? readChanges(git, ground, base) : null;
-      });
-    let asked: string[] = [];
-    const { base, leftBySetup = [] } = desk.run().progress;
-    const known = { commit: base?.commit ?? EMPTY_TREE, leftBySetup };
-    const hidden = await formsToHide(folder, desk.secrets, known, signal);
-    for (let isDone = false; ; isDone = true) {
-      desk.progress({ conflicts });
-      desk.show(look);
-      const outcome = await converse(
-        services,
-        sandbox,
-        place,
-        desk,
-        environment,
-        AbortSignal.any([signal, turnEnd.signal]),
-        { conflicts, refusal, isDone, hidden },
-      ).catch((error: unknown): Outcome => {
-        if (!turnEnd.signal.aborted || signal.aborted) throw error;
-        desk.tell("budget_exhausted");
-        return { isDone: false, text: messageOf(error) };
-      });
-      desk.show(null);
-      if (request.mode === "ask") return outcome;
-      // One look may still be under way.
-      await serial(place, () => mendRepositories(sandbox, workplace, signal));
-      const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
-      const unresolved = await findUnresolved(git, conflicts);
-      if (unresolved.length > 0) {
-        conflicts = unresolved;
-        refusal = undefined;
-        continue;
-      }
-      await forgetOwnPushes(git, folder);
-      const { leftIgnored = [], ground, others: known = {} } = desk.run().progress;
-      const repositories = await findRepositories(site, Object.keys(known));
-      const written = listWritten(services.db, desk.run().id);
-      const [left, beside, ignored, inLfs] = await Promise.all([
-        findLeft(site, repositories),
-        findBeside(site, written),
-        findIgnored(git, written, ground?.start ?? ""),
-        findInLfs(git, ground?.start ?? ""),
-      ]);
-      const fresh = (files: readonly string[], where: string) =>
-        files.filter((name) => !leftIgnored.includes(name)).map((name) => `${name} (${where})`);
-      const names = [
-        ...left.map(({ name }) => name),
-        ...fresh(beside, "beside the repository"),
-        ...fresh(ignored, "ignored"),
-        ...fresh(inLfs, "its content is in Git LFS"),
-      ];
-      if (names.length > 0 && asked.length === 0 && outcome.isDone) {
-        asked = names;
-        conflicts = [];
-        refusal = { left: names };
-        continue;
-      }
-      const push = await publish(services, account, site, desk, outcome).catch((error: unknown): Push => {
-        const isFirst = !refusal || refusal.left;
-        if (!(error instanceof UntakenFiles && isFirst)) throw error;
-        return { isDone: false, conflicts: [], refusal: { untaken: error.message } };
-      });
-      const leaking = push.refusal?.leaks?.flatMap(({ files }) => files);
-      if (leaking) desk.progress({ leftIgnored: [...leftIgnored, ...leaking] });
-      // Told once: whoever does the same again will go on doing so.
-      if (push.refusal && refusal && !refusal.left) throw refused(push.refusal, environment?.name);
-      refusal = push.refusal;
-      conflicts = push.conflicts;
-      if (conflicts.length > 0 || refusal) continue;
-      const untold = names.filter((name) => !asked.includes(name));
-      if (untold.length > 0) desk.tell("left_behind", {}, untold.join(", "));
-      await settleLeft(left);
-      await nameOthers(site, repositories, desk);
-      desk.progress({ conflicts, leftIgnored: [...beside, ...ignored, ...inLfs] });
-      desk.keep({ changes: await look() });
-      // The switch stays on for runs that have no environment, which nobody expects to be shown.
-      if (request.record && environment && outcome.isDone)
-        await showResult(services, account, environment, site, desk);
-      return outcome;
-    }
+    return await workTillDelivered({
+      services,
+      account,
+      desk,
+      environment,
+      site: siteNow(),
+      mend: () => mendRepositories(sandbox, workplace, signal),
+      turnSignal: AbortSignal.any([signal, turnEnd.signal]),
+      trouble,
+    });
   } finally {
     desk.show(null);
     await sandbox.close();
   }
 }
 
-/**
- * Nobody wants both versions of a file pushed. Answers those that a merge of the agent's own has left so; fails where it
- * was `asked` to make one of them.
- */
-async function findUnresolved(git: Git, asked: readonly string[]): Promise<string[]> {
-  const merging = await git(["diff", "--name-only", "--diff-filter=U", "-z"]);
-  const files = [...new Set([...asked, ...merging.split("\0").filter(Boolean)])];
-  if (files.length === 0) return [];
-  const search = ["--literal-pathspecs", "grep", "--files-with-matches", "-z", "-E", "^(<{7}|>{7}) "];
-  const found = (await git([...search, "--", ...files], { answers: [0, 1] })).split("\0").filter(Boolean);
-  if (found.some((file) => asked.includes(file)))
-    throw failure(
-      409,
-      `Others have changed the same as this run. Both versions still stand in: ${found.join(", ")}`,
+/** Others may have gone on since the run ended. Answers what the agent has to see to first. */
+async function takeUp(run: Sender, desk: RunDesk): Promise<Trouble | null> {
+  try {
+    const before = run.conflicts;
+    const { conflicts } = await catchUp(
+      run,
+      await takePicture(run.scene, run.work(), run.listWritten()),
+      true,
     );
-  return found;
+    const files = [...new Set([...before, ...conflicts])];
+    desk.progress({ conflicts: files });
+    return files.length > 0 ? { kind: "conflicts", files } : null;
+  } catch (error) {
+    // The agent can mend that, and what others have pushed is taken in when its work is.
+    if (error instanceof UntakenFiles) return { kind: "untaken", reason: error.message };
+    throw error;
+  }
 }
 
-const refused = ({ leaks, reason = "" }: Refusal, environment = "the environment") =>
-  failure(
-    409,
-    leaks
-      ? `Nothing was pushed, because it would show credentials: ${leaksText(leaks)}. The work is kept: tell the agent what to write there instead. A mere setting, such as the name of a region, doesn't belong among the credentials. Remove it there before you start another run: Settings → Cloud Agents → “${environment}”.`
-      : reason,
-  );
+interface Task {
+  services: RunServices;
+  account: Account;
+  desk: RunDesk;
+  environment: RunEnvironment | null;
+  site: Site;
+  mend(): Promise<void>;
+  /** Also ends what the agent does when nothing is left to spend. */
+  turnSignal: AbortSignal;
+  trouble: Trouble | null;
+}
 
-/** Answers what the agent has to see to first. */
-async function publish(
-  services: RunServices,
-  account: Account,
-  site: Site,
-  desk: RunDesk,
-  outcome: Outcome,
-): Promise<Push> {
-  const { tell } = desk;
-  const { request } = desk.run();
-  /** A further pull request is about what was said last. */
-  const titleNow = () => {
-    const { earlier, task } = desk.run().progress;
-    return titleOf(desk.hide((earlier && task) || subjectOf(request)));
-  };
-  const git = gitAt(site.sandbox, site.place, site.signal);
-  const readNow = () => readPlace(services, account, desk, site);
-  let pull = await readNow();
-  let isDone = false;
-  for (let tries = 1; ; tries++) {
-    const conflicts = await leaveOldPlace(services, account, desk, git, site, pull);
-    if (conflicts.length > 0) return { isDone, conflicts };
-    const push = await pushWork(services, account, desk, site, titleNow());
-    if (push.conflicts.length > 0 || push.refusal) return push;
-    const { progress } = desk.run();
-    if (push.isDone) {
-      isDone = true;
-      tell("pushed", { branch: progress.branch });
-      desk.keep({ branch: progress.branch ?? null });
+/** The agent is told once of each thing that keeps its work back. */
+async function workTillDelivered(task: Task): Promise<Outcome> {
+  const { services, account, desk, environment, site, turnSignal } = task;
+  const { place, folder, signal } = site;
+  const { request, progress } = desk.run();
+  const sender = createSender(services, account, desk, site);
+  // Pictures share an index file, which git locks.
+  const serial = createSerial();
+  const look = () => serial(place, async () => (request.mode === "ask" ? null : readChanges(sender)));
+  const known = { known: progress.work?.known ?? "HEAD", leftBySetup: progress.leftBySetup ?? [] };
+  const hidden = await formsToHide(copyOf(folder), desk.secrets, known, signal);
+  const told = new Set<Trouble["kind"]>();
+  let { trouble } = task;
+  for (let isDone = false; ; isDone = true) {
+    desk.show(look);
+    const outcome = await converse(services, site.sandbox, place, desk, environment, turnSignal, {
+      trouble,
+      isDone,
+      hidden,
+    }).catch((error: unknown): Outcome => {
+      if (!turnSignal.aborted || signal.aborted) throw error;
+      desk.tell("budget_exhausted");
+      return { isDone: false, text: messageOf(error) };
+    });
+    desk.show(null);
+    if (request.mode === "ask") return outcome;
+    // One look may still be under way.
+    await serial(place, task.mend);
+    if (!outcome.isDone) {
+      await leaveWork(sender, desk, site);
+      return outcome;
     }
-    pull = await readNow();
-    const goesOn = push.isGone || (push.isDone && (await wasLeftBehind(git, pull, progress)));
-    if (!goesOn || tries === MOST_PUSHES) break;
+    if (trouble) told.add(trouble.kind);
+    const asked = desk.run().progress.conflicts ?? [];
+    trouble = await findTrouble(sender, desk, site, !told.has("left"));
+    if (!trouble) {
+      await propose(task, sender, outcome.text);
+      await nameLeft(site, desk);
+      desk.keep({ changes: await look() });
+      // The switch stays on for runs that have no environment, which nobody expects to be shown.
+      if (request.record && environment) await showResult(task, environment);
+      return outcome;
+    }
+    const isAgain =
+      trouble.kind === "conflicts"
+        ? trouble.files.some((file) => asked.includes(file))
+        : told.has(trouble.kind);
+    if (isAgain) throw failure(409, reasonOf(trouble, environment?.name));
+    desk.progress({ conflicts: trouble.kind === "conflicts" ? trouble.files : [] });
   }
-  const { branch, progress: now } = desk.run();
-  const { base, formerPull, isUnproposed } = now;
-  const opened = pullUrlOf(desk.run());
-  const isOpen = opened !== null && opened !== formerPull;
-  const isOwn = hasOwnBranch(desk.run()) || formerPull !== undefined;
-  const nothing = { isDone, conflicts: [] };
-  desk.progress({ unopened: undefined, whyNoPull: undefined, ...(isOpen && { isUnproposed: false }) });
-  if (!branch || isOpen || !isOwn || !base?.branch || (formerPull && !isUnproposed)) return nothing;
-  const texts: PullTexts = {
-    title: titleNow(),
-    body: outcome.isDone ? outcome.text : "",
-    source: branch,
-    target: base.branch,
+}
+
+/** Brings the work to its branch, unless the agent has to see to something first. */
+async function findTrouble(
+  sender: Sender,
+  desk: RunDesk,
+  site: Site,
+  mayAskForLeft: boolean,
+): Promise<Trouble | null> {
+  const left = await tellLeft(site, sender, desk);
+  if (left.length > 0 && mayAskForLeft) return { kind: "left", names: left };
+  if (left.length > 0) desk.tell("left_behind", {}, nameSome(left));
+  try {
+    const problem = await push(sender, desk.hide(taskTitle(desk.run())), true);
+    if (!problem) desk.progress({ conflicts: [] });
+    return problem;
+  } catch (error) {
+    if (error instanceof UntakenFiles) return { kind: "untaken", reason: error.message };
+    throw error;
+  }
+}
+
+export function reasonOf(trouble: Trouble, environment = "the environment"): string {
+  if (trouble.kind === "conflicts")
+    return `Others have changed the same as this run. Both versions still stand in: ${trouble.files.join(", ")}`;
+  if (trouble.kind === "credentials")
+    return `Nothing was pushed, because it would show credentials: ${leaksText(trouble.leaks)}. The work is kept: tell the agent what to write there instead. A mere setting, such as the name of a region, doesn't belong among the credentials. Remove it there before you start another run: Settings → Cloud Agents → “${environment}”.`;
+  if (trouble.kind === "left")
+    return `Changes were left where nothing is pushed from: ${trouble.names.join(", ")}`;
+  if (trouble.kind === "refused" && trouble.isNewBranch)
+    return `${trouble.reason}\nWhere it is the branch's name that the repository refuses, write “call the branch …”.`;
+  return trouble.reason;
+}
+
+/** A pull request for what no other one holds. */
+async function propose({ services, account, desk, site }: Task, sender: Sender, body: string): Promise<void> {
+  const { prUrl: former, request } = desk.run();
+  desk.progress({ unproposed: undefined });
+  const open = await findUnproposed(sender);
+  if (!open) return;
+  const run = desk.run();
+  const texts = {
+    // A further one is about what was said last.
+    title: desk.hide(run.progress.work?.earlier ? taskTitle(run) : titleOf(subjectOf(request))),
+    body,
+    source: open.branch,
+    target: open.target,
   };
   try {
-    const source = await openSource(services, account, request.repoUrl, site);
-    const found = await fetchTarget(git, source, site.folder, base.branch, site.signal);
-    if (found) texts.target = found.branch;
-    if (texts.target !== base.branch) desk.progress({ base: { ...base, branch: texts.target } });
-    const prUrl = await outlast(
-      () => openPullRequest(services, account, source, texts, site.secrets),
-      site.signal,
-    );
-    if (prUrl) desk.keep({ prUrl });
-    // Somebody may have opened the earlier one again.
-    const isAgain = prUrl === formerPull;
-    desk.progress({ isUnproposed: false, ...(isAgain && { formerPull: undefined }) });
-    if (prUrl && formerPull && !isAgain)
-      tell(
+    const source = await sender.openSource();
+    const ask = () => openPullRequest(services, account, source, texts, site.secrets);
+    const pull = await outlast(ask, site.signal, services.settings.pauses.moment);
+    if (!pull) return;
+    desk.keep({ prUrl: pull });
+    sender.save({ pull, target: open.target });
+    const earlier = former ?? request.pullUrl;
+    if (earlier && earlier !== pull)
+      desk.tell(
         "message",
         {},
-        `This is in a [new pull request](${prUrl}); the [earlier one](${formerPull}) is over.`,
+        `This is in a [new pull request](${pull}); the [earlier one](${earlier}) is over.`,
       );
   } catch (error) {
     site.signal.throwIfAborted();
@@ -318,19 +277,15 @@ async function publish(
     const reason = isBusy
       ? "Its host is too busy for one now. It comes as soon as that is over."
       : desk.hide(messageOf(error));
-    desk.progress({ whyNoPull: reason, ...(isBusy && { unopened: texts }) });
-    tell("no_pull_request", {}, reason);
+    desk.progress({ unproposed: { reason, ...(isBusy && { texts }) } });
+    desk.tell("no_pull_request", {}, reason);
   }
-  return nothing;
 }
 
 /** The change is there with or without pictures of it. */
 async function showResult(
-  services: RunServices,
-  account: Account,
+  { services, account, desk, site }: Task,
   environment: RunEnvironment,
-  site: Site,
-  desk: RunDesk,
 ): Promise<void> {
   try {
     const artifacts = await takePictures(services, account, environment, site);

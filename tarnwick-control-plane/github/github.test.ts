@@ -153,7 +153,7 @@ test("a push outlasts a moment in which GitHub is down", async () => {
   await cloneSource(source, copyOf(folder), signal);
   await git(copyOf(folder), ["update-ref", RESULT, "refs/heads/main"]);
   github.outage.left = 1;
-  await pushCommits(source, folder, "topic", "", true, signal);
+  await pushCommits(source, folder, "topic", RESULT, signal);
   expect(github.outage.left).toBe(0);
   expect(await newestCommit(source, "topic", signal)).toMatch(/^[0-9a-f]{40}$/);
   rmSync(folder, { recursive: true, force: true });

@@ -89,13 +89,10 @@ export async function listCommits(
     from,
     "--",
   ]);
-  return text
-    .split("\0")
-    .filter(Boolean)
-    .map((record) => {
-      const [sha = "", committed_at = "", author_name = "", subject = ""] = record.split("\n");
-      return { sha, subject, author_name, committed_at };
-    });
+  return splitRecords(text).map((record) => {
+    const [sha = "", committed_at = "", author_name = "", subject = ""] = record.split("\n");
+    return { sha, subject, author_name, committed_at };
+  });
 }
 
 /** Folders first. */

@@ -13,7 +13,7 @@ const programs = mkdtempSync(path.join(tmpdir(), "programs-"));
 let cloud: TestControlPlane;
 let ada: TestAccount;
 beforeAll(async () => {
-  for (const name of ["git", "bash", "sh", "sleep", "cat", "rm", "env"]) {
+  for (const name of "git bash sh sleep cat rm env mkdir sed sort grep find dirname test".split(" ")) {
     const [found = ""] = execFileSync("which", [name], { encoding: "utf8" }).split("\n");
     execFileSync("ln", ["-s", found, path.join(programs, name)]);
   }

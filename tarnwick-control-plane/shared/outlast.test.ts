@@ -1,15 +1,15 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { PassingFailure } from "./errors.ts";
-import { OUTAGE_MS, outlast } from "./outlast.ts";
+import { outlast, PAUSES } from "./outlast.ts";
 
 afterEach(() => void vi.useRealTimers());
 
-test.each<[what: string, pauses: readonly number[] | undefined, retryAfter: string | null, tries: number]>([
-  ["a moment's trouble", undefined, null, 4],
-  ["a limit that lasts longer than a moment", undefined, "60", 1],
-  ["an outage", OUTAGE_MS, null, 8],
-  ["a limit of a minute", OUTAGE_MS, "60", 8],
-  ["a limit of an hour", OUTAGE_MS, "3600", 1],
+test.each<[what: string, pauses: readonly number[], retryAfter: string | null, tries: number]>([
+  ["a moment's trouble", PAUSES.moment, null, 4],
+  ["a limit that lasts longer than a moment", PAUSES.moment, "60", 1],
+  ["an outage", PAUSES.outage, null, 8],
+  ["a limit of a minute", PAUSES.outage, "60", 8],
+  ["a limit of an hour", PAUSES.outage, "3600", 1],
 ])("%s is waited out as long as that makes sense", async (_, pauses, retryAfter, expected) => {
   vi.useFakeTimers();
   const times: number[] = [];

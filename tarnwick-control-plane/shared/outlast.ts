@@ -1,9 +1,14 @@
 import { wait } from "../../src/lib/wait.ts";
 import { PassingFailure } from "./errors.ts";
 
-const MOMENT_MS = [1000, 4000, 10_000];
-/** For what hours of work depend on. */
-export const OUTAGE_MS = [...MOMENT_MS, 30_000, 60_000, 120_000, 300_000];
+const MOMENT = [1000, 4000, 10_000];
+
+/** In milliseconds. `outage`: for what hours of work depend on. */
+export interface Pauses {
+  moment: readonly number[];
+  outage: readonly number[];
+}
+export const PAUSES: Pauses = { moment: MOMENT, outage: [...MOMENT, 30_000, 60_000, 120_000, 300_000] };
 
 /**
  * Tries again what a service was too busy for, so that its trouble doesn't end what has long been at work. Gives up at
@@ -13,7 +18,7 @@ export const OUTAGE_MS = [...MOMENT_MS, 30_000, 60_000, 120_000, 300_000];
 export async function outlast<T>(
   work: () => Promise<T>,
   signal: AbortSignal,
-  pauses: readonly number[] = MOMENT_MS,
+  pauses: readonly number[],
 ): Promise<T> {
   for (const pause of pauses) {
     try {

@@ -20,10 +20,10 @@ import { hostedNameIn, type Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
-import { OUTAGE_MS, outlast } from "../shared/outlast.ts";
+import { outlast } from "../shared/outlast.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
-import { EMPTY_TREE } from "./ground.ts";
 import { githubTokenIn, type RunSecret } from "./secrets.ts";
+import { EMPTY_TREE } from "./trees.ts";
 
 export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "git" | "ownAddress">;
 
@@ -36,8 +36,8 @@ export interface Source {
   github?: GithubRepository;
   /** False: a private repository can't be cloned, and nothing pushed. */
   hasCredential: boolean;
-  /** An outage of its host is waited out. Otherwise somebody waits for the answer. */
-  isPatient?: boolean;
+  /** With which an outage of its host is waited out. Without them, somebody waits for the answer. */
+  pauses?: readonly number[];
 }
 
 const CLONE_MS = 30 * 60_000;
@@ -94,7 +94,8 @@ export async function openSource(
   { secrets, signal }: Opening = {},
 ): Promise<Source> {
   const open = () => findSource(services, account, typed, secrets);
-  return signal ? { ...(await outlast(open, signal, OUTAGE_MS)), isPatient: true } : open();
+  const pauses = services.settings.pauses.outage;
+  return signal ? { ...(await outlast(open, signal, pauses)), pauses } : open();
 }
 
 async function findSource(
@@ -246,13 +247,12 @@ export async function transfer(
 }
 
 function reach(
-  { environment, isPatient }: Source,
+  { environment, pauses = [] }: Source,
   folder: string,
   args: readonly string[],
   signal: AbortSignal,
 ): Promise<GitOutput> {
-  const go = () => transfer(folder, args, { environment, signal });
-  return isPatient ? outlast(go, signal, OUTAGE_MS) : go();
+  return outlast(() => transfer(folder, args, { environment, signal }), signal, pauses);
 }
 
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
@@ -266,7 +266,7 @@ export async function cloneSource(source: Source, copy: string, signal: AbortSig
         throw error instanceof UnknownHost ? failure(502, error.message) : error;
       },
     );
-  await outlast(clone, signal, OUTAGE_MS);
+  await outlast(clone, signal, source.pauses ?? []);
 }
 
 /**
@@ -362,33 +362,32 @@ export async function readHandedOut(place: string, mostBytes: number): Promise<R
 const MOST_COMMITS = 4 * 1024 ** 3;
 
 /** Takes over the commits that the sandbox has packed into a file. */
-export async function receiveCommits(runFolder: string, packed: string, signal: AbortSignal): Promise<void> {
+export async function receiveCommits(
+  runFolder: string,
+  packed: string,
+  signal: AbortSignal,
+  index = 0,
+): Promise<void> {
   const received = path.join(runFolder, "received.bundle");
+  const refs = [`+${RESULT}:${RESULT}`, "+refs/run/heads/*:refs/run/heads/*"];
   try {
     await pipeline(await readHandedOut(packed, MOST_COMMITS), createWriteStream(received, { mode: 0o600 }));
-    await transfer(copyOf(runFolder), ["fetch", "--quiet", received, `+${RESULT}:${RESULT}`], { signal });
+    await transfer(copyOf(runFolder, index), ["fetch", "--quiet", received, ...refs], { signal });
   } finally {
     await rm(received, { force: true });
   }
 }
 
-/**
- * Fails when somebody else has pushed to the branch since it was `known`. `isOwn`: no commit in it is anybody else's
- * work.
- */
+/** Fails when the branch holds anything that the commit doesn't go on from. */
 export async function pushCommits(
   source: Source,
   runFolder: string,
   branch: string,
-  known: string,
-  isOwn: boolean,
+  commit: string,
   signal: AbortSignal,
 ): Promise<void> {
   const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
-  // An agent may have mended its earlier commit. Only what was seen before is replaced.
-  const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
-  const push = ["push", "--quiet", ...options, source.url, `${RESULT}:${ref}`];
-  await reach(source, copy, push, signal);
-  await git(copy, ["update-ref", ref, RESULT]);
+  await reach(source, copy, ["push", "--quiet", source.url, `${commit}:${ref}`], signal);
+  await git(copy, ["update-ref", ref, commit]);
 }

@@ -9,16 +9,19 @@ import { secretHider } from "../../tarnwick-orchestrator/secretForms.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubRepository } from "../github/access.ts";
 import { whySuspended } from "../github/installations.ts";
+import { gitLine } from "../hosted-git/git.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
-import { beginAt, type Git, moveTo } from "./ground.ts";
+import { gitAt, gitInside } from "./gitInside.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
+import { beginPictures, layOut, type Scene, takePicture } from "./pictures.ts";
 import type { RunSecret } from "./secrets.ts";
 import { branchesOf, cloneSource, copiesIn, copyOf, openSource, type SourceServices } from "./source.ts";
+import { contains, join } from "./trees.ts";
 
 /** Where a step of the run is shown. */
 export type Tell = (step: string, payload?: object, content?: string) => void;
@@ -124,19 +127,6 @@ export function openWorkplace(
   });
 }
 
-/**
- * What the project's setup has put there, such as a hook, could refuse what the user is to see. Nor can submodules be
- * fetched from in here: only the setup may have had access to them. Tidying up is left to the agent's own commands.
- */
-const SETTINGS = [
-  "core.hooksPath=/dev/null",
-  "commit.gpgSign=false",
-  "core.safecrlf=false",
-  "submodule.recurse=false",
-  "fetch.recurseSubmodules=false",
-  "maintenance.auto=false",
-].flatMap((setting) => ["-c", setting]);
-
 /** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
 export async function inWorkplace<T>(
   services: SourceServices,
@@ -157,28 +147,6 @@ export async function inWorkplace<T>(
   }
 }
 
-/** Runs git inside, where the files' own settings and programs can do no harm. */
-export async function gitInside(
-  sandbox: Sandbox,
-  cwd: string,
-  args: readonly string[],
-  signal?: AbortSignal,
-  { environment = {}, answers = [0] }: Parameters<Git>[1] = {},
-): Promise<string> {
-  // Large files lie where their host has them, and the copies out here don't hold any.
-  const variables = { GIT_LFS_SKIP_SMUDGE: "1", ...environment };
-  const options = { cwd, environment: variables, ...(signal && { signal }) };
-  const { code, output, stdout } = await sandbox.run("git", [...SETTINGS, ...args], options);
-  if (!answers.includes(code))
-    throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
-  return stdout.trim();
-}
-
-export const gitAt =
-  (sandbox: Sandbox, place: string, signal?: AbortSignal): Git =>
-  (args, options) =>
-    gitInside(sandbox, place, args, signal, options);
-
 /**
  * Git can go on: without the locks of programs that were ended in the middle of their work, and with a repository where the
  * agent has removed its own.
@@ -197,59 +165,24 @@ export async function mendRepositories(
   if (code !== 0) await gitInside(sandbox, own, ["init", "--quiet"], signal);
 }
 
-/**
- * A repository that the agent has made inside the project is a folder like any other; where it has added one to git
- * itself, that has only the name. Submodules stay what they are, and so do clones that were there before the agent: they
- * are others' work, and git is told to leave them out, wherever the agent goes in its history.
- */
-const TAKE_IN = `list="$(git rev-parse --git-path info/exclude)"
-submodules="$(git config --file .gitmodules --get-regexp '^submodule\\..*\\.path$' | sed 's/^[^ ]* //')"
-find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
-  place="\${inner%/.git}"
-  entry="$(sed 's/[][*?\\\\ ]/\\\\&/g' <<< "\${place#.}")/"
-  if grep -qsFxe "$entry" "$list"; then printf '%s\\0' "$place"; continue; fi
-  if git check-ignore -q "$place" || grep -qFxe "\${place#./}" <<< "$submodules"; then continue; fi
-  if [ "$1" != new ]; then git --literal-pathspecs rm -qf --cached --ignore-unmatch -- "$place" 2> /dev/null
-  elif git -C "$place" rev-parse -q --verify HEAD > /dev/null; then
-    mkdir -p "\${list%/*}"
-    printf '\\n%s\\n' "$entry" >> "$list"
-    printf '%s\\0' "$place"
-  fi
-done`;
-
-/** `which`: "new" for what is there before the agent. Answers the folders with clones that stay on their own. */
-export async function takeInNested(
-  sandbox: Sandbox,
-  place: string,
-  which: "all" | "new",
-  signal?: AbortSignal,
-): Promise<string[]> {
-  const options = { cwd: place, ...(signal && { signal }) };
-  const isThere = ["-mindepth", "2", "-name", ".git", "-prune", "-print", "-quit"];
-  if (!(await sandbox.run("find", [".", ...isThere], options)).stdout) return [];
-  const { stdout } = await sandbox.run("bash", ["-c", TAKE_IN, "bash", which], options);
-  return stdout
-    .split("\0")
-    .filter(Boolean)
-    .map((inner) => path.posix.join(place, inner));
-}
-
 /** Brings a clone up to date that was prepared earlier; what its setup has changed and installed stays. */
-async function refreshClone(
-  sandbox: Sandbox,
-  place: string,
-  copy: string,
-  branch: string,
-  signal: AbortSignal,
-): Promise<void> {
-  const git = gitAt(sandbox, place, signal);
+async function refreshClone(scene: Scene, branch: string): Promise<void> {
+  const { sandbox, place, folder, index, signal } = scene;
+  const inside = gitAt(sandbox, place, signal);
+  const copy = copyOf(folder, index);
+  const newest = await gitLine(copy, ["rev-parse", "--verify", `refs/heads/${branch}`]);
   // Beyond that, commits are the setup's own.
-  const cloned = await git(["rev-parse", "--verify", "--quiet", "@{upstream}"], { answers: [0, 1, 128] });
-  const known = cloned || (await git(["rev-parse", "--verify", "HEAD"]));
-  await takeInNested(sandbox, place, "new", signal);
-  await git(["fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*"]);
-  const newest = await git(["rev-parse", "--verify", `refs/remotes/origin/${branch}`]);
-  await moveTo(git, await beginAt(git, known), newest, branch);
+  const cloned = await inside(["rev-parse", "--verify", "--quiet", "@{upstream}"], { answers: [0, 1, 128] });
+  if (!(await contains(copy, newest, cloned))) {
+    // Others have written its history anew. What is installed needn't be in git.
+    await inside(["fetch", "--quiet", copy, `+refs/heads/*:refs/remotes/origin/*`]);
+    await inside(["checkout", "--quiet", "--force", "-B", branch, newest]);
+    return;
+  }
+  await beginPictures(scene, cloned);
+  const { tree: own } = await takePicture(scene, { known: cloned, found: cloned });
+  const files = await join(copy, { base: cloned, ours: newest, theirs: own }, "ours");
+  await layOut(scene, { files: files.tree, found: newest, branch, own });
 }
 
 /** Lays out the files of every repository. `isPrepared`: they are there, if not as they are now. */
@@ -264,7 +197,7 @@ export async function checkOutRepositories(
   for (const { repo, index, place } of places.sort((one, other) => one.place.length - other.place.length)) {
     const current = repo.branch || (await branchesOf(copyOf(folder, index))).standard;
     if (isPrepared && current) {
-      await refreshClone(sandbox, place, copyOf(folder, index), current, signal);
+      await refreshClone({ sandbox, place, folder, index, signal }, current);
       continue;
     }
     await sandbox.run("rm", ["-rf", place], { signal });

@@ -16,6 +16,7 @@ import {
   cloudRunOrigin,
   formatRunDuration,
   getCloudSession,
+  getSettledCloudSession,
   hasCloudToken,
   isRunActive,
   resumeCloudSession,
@@ -42,7 +43,7 @@ export function CloudRunView({ runId }: { runId: string }) {
     act,
     reload,
   } = useCloudQuery(["runs", runId], () => getCloudSession(runId), {
-    refreshWhile: (record) => isRunActive(record) && POLL_MS,
+    refreshWhile: (record) => isAtWork(record) && POLL_MS,
   });
   const steps = useSteps(runId, run);
   const [readSteps] = useState(() => createRunReader(runId));
@@ -82,7 +83,7 @@ export function CloudRunView({ runId }: { runId: string }) {
           cloud={{
             ...threadInfoOf(run),
             onResume: isTeammates ? undefined : does(() => resumeCloudSession(runId)),
-            onMoveLocal: does(() => continueHere(run)),
+            onMoveLocal: does(() => continueHere(runId)),
           }}
         />
       </PlainMarkdown>
@@ -90,9 +91,12 @@ export function CloudRunView({ runId }: { runId: string }) {
   );
 }
 
-async function continueHere(run: CloudRunRecord): Promise<void> {
+/** A stopped run still brings away what it has. */
+const isAtWork = (run: CloudRunRecord) => isRunActive(run) || run.ending === true;
+
+async function continueHere(runId: string): Promise<void> {
   if (!(await saveBeforeGit(getWorkspaceRoot()))) return;
-  const branch = await checkoutCloudBranch(run).catch((error: unknown) => {
+  const branch = await checkoutCloudBranch(await getSettledCloudSession(runId)).catch((error: unknown) => {
     const { text, advice = "" } = failureNote(messageOf(error));
     throw new Error(`${text}\n${advice}`.trim());
   });
@@ -113,7 +117,7 @@ function threadInfoOf(run: CloudRunRecord) {
     screenshots,
     demoUrl: demo_url,
     sessionId: run.id,
-    live: isRunActive(run),
+    live: isAtWork(run),
     mayShare: run.mine !== false,
   };
 }
@@ -122,7 +126,7 @@ function threadInfoOf(run: CloudRunRecord) {
 function useSteps(runId: string, run: CloudRunRecord | undefined): readonly CloudRunStep[] {
   const [streamed, setStreamed] = useState(NO_STEPS);
   const recorded = run?.steps ?? NO_STEPS;
-  const isActive = run !== undefined && isRunActive(run);
+  const isActive = run !== undefined && isAtWork(run);
   useEffect(() => {
     if (isActive) return streamCloudSessionEvents(runId, (step) => setStreamed((now) => [...now, step]));
   }, [runId, isActive]);

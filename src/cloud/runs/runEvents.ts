@@ -144,6 +144,8 @@ const REMARKS = mapOf({
   left_behind: "Changes were left where nothing is pushed from",
   kept_unpushed: "Kept, but not pushed yet",
   not_pushed: "Changed in a repository that isn't pushed",
+  left_out: "Not pushed: what programs have made",
+  submodules_missing: "Submodules that couldn't be fetched",
   not_recorded: "Could not record the result",
 });
 

@@ -6,6 +6,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
+import { createState } from "../../lib/createState.ts";
 import { getAccount } from "../../services/account.ts";
 import {
   deleteCloudSession,
@@ -23,6 +24,16 @@ const POLL_ACTIVE_MS = 3000;
 const POLL_IDLE_MS = 20_000;
 const NO_RUNS: readonly CloudRunRecord[] = [];
 
+/** More than anybody has. */
+const ALL = 5000;
+const KNOWN_MS = 5 * 60_000;
+
+const older = createState({ areWanted: false });
+/** The list holds the newest ones, until somebody looks for others. */
+export const showOlderRuns = (): void => {
+  if (!older.get().areWanted) older.set({ areWanted: true });
+};
+
 const readScope = () => (getSessionViewPrefs().teamRuns ? "team" : "mine");
 
 export interface CloudRuns {
@@ -38,31 +49,44 @@ export function useCloudRuns(): CloudRuns {
   const marks = useStored(onCloudRunMarksChange, getCloudRunMarks);
   const client = useQueryClient();
   const queryKey = ["cloud", getAccount()?.email, "runs", scope];
-  const { data: runs = NO_RUNS, refetch } = useQuery<readonly CloudRunRecord[]>({
+  const { areWanted } = useStored(older.subscribe, older.get);
+  const once = { retry: false, networkMode: "always" } as const;
+  const { data: newest = NO_RUNS, refetch } = useQuery<readonly CloudRunRecord[]>({
     queryKey,
     queryFn: () => listCloudSessions(scope),
     enabled: hasCloudToken(),
-    retry: false,
-    networkMode: "always",
+    ...once,
     refetchInterval: ({ state }) => (state.data?.some(isRunActive) ? POLL_ACTIVE_MS : POLL_IDLE_MS),
     // Its end is told also to those who look elsewhere.
     refetchIntervalInBackground: true,
   });
+  const allKey = [...queryKey, "all"];
+  const { data: all = NO_RUNS } = useQuery<readonly CloudRunRecord[]>({
+    queryKey: allKey,
+    queryFn: () => listCloudSessions(scope, ALL),
+    enabled: hasCloudToken() && areWanted,
+    staleTime: KNOWN_MS,
+    refetchInterval: KNOWN_MS,
+    ...once,
+  });
+  const runs = useMemo(() => {
+    const known = new Set(newest.map(({ id }) => id));
+    return all.length > 0 ? [...newest, ...all.filter(({ id }) => !known.has(id))] : newest;
+  }, [newest, all]);
   useEffect(() => onCloudRunsChange(() => void refetch()), [refetch]);
   const agents = useMemo(() => runs.map((run) => entryOf(run, marks[run.id])), [runs, marks]);
 
   const remove = async (runId: string) => {
-    const before = client.getQueryData<readonly CloudRunRecord[]>(queryKey);
     await client.cancelQueries({ queryKey });
-    client.setQueryData(
-      queryKey,
-      before?.filter(({ id }) => id !== runId),
+    const before = client.getQueriesData<readonly CloudRunRecord[]>({ queryKey });
+    client.setQueriesData<readonly CloudRunRecord[]>({ queryKey }, (known) =>
+      known?.filter(({ id }) => id !== runId),
     );
     try {
       await deleteCloudSession(runId);
       removeCloudRunMarks(runId);
     } catch (reason) {
-      client.setQueryData(queryKey, before);
+      for (const [key, known] of before) client.setQueryData(key, known);
       showError(reason);
     }
   };

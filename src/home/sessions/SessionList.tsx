@@ -48,6 +48,8 @@ export interface SessionListProps {
   onFork(id: string): void;
   onRemove(id: string): void;
   onNewSession?(root: string | null): void;
+  /** The user has come near the end of the list. */
+  onReachEnd?(): void;
 }
 
 export function SessionList(props: SessionListProps) {
@@ -126,7 +128,14 @@ export function SessionList(props: SessionListProps) {
         {tools}
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keys move between the buttons inside */}
-      <div className="sl-groups" onKeyDown={moveByArrows} onScroll={() => setMenu(null)}>
+      <div
+        className="sl-groups"
+        onKeyDown={moveByArrows}
+        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+          setMenu(null);
+          if (scrollHeight - scrollTop < 2 * clientHeight) props.onReachEnd?.();
+        }}
+      >
         {groups.length === 0 && (
           <p className="sl-none">
             {agents.length === 0 ? "No sessions yet." : "No session matches the filters."}

@@ -32,6 +32,8 @@ export interface CloudRunRecord {
   mine?: boolean;
   /** It has heard more than the user's own words, such as a comment or a task: others may have led its pen. */
   caused?: boolean;
+  /** It was stopped, and what it has is still on its way to its branch. */
+  ending?: boolean;
   steps?: CloudRunStep[];
   artifacts?: {
     video_url?: string;

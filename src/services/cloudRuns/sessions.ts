@@ -7,6 +7,7 @@ import type {
   CloudRunStep,
 } from "../../lib/cloudRuns/records.ts";
 import { createListeners } from "../../lib/listeners.ts";
+import { wait } from "../../lib/wait.ts";
 import { controlPlaneToken } from "../account.ts";
 import {
   CloudError,
@@ -89,11 +90,22 @@ export async function launchCloudSession(
 
 export type RunScope = "mine" | "team";
 
-export const listCloudSessions = (scope: RunScope = "mine"): Promise<CloudRunRecord[]> =>
-  cloudRequest(`${SESSIONS}?mode=remote&limit=50&scope=${scope}`, failedText("list"));
+export const listCloudSessions = (scope: RunScope = "mine", limit = 50): Promise<CloudRunRecord[]> =>
+  cloudRequest(`${SESSIONS}?mode=remote&limit=${limit}&scope=${scope}`, failedText("list"));
 
 export const getCloudSession = (id: string): Promise<CloudRunRecord> =>
   cloudRequest(pathOf(id), failedText("get"));
+
+const LOOK_MS = 500;
+
+/** Once what a stopped agent has made is on its branch. */
+export async function getSettledCloudSession(id: string): Promise<CloudRunRecord> {
+  for (;;) {
+    const run = await getCloudSession(id);
+    if (!run.ending) return run;
+    await wait(LOOK_MS);
+  }
+}
 
 export const sendCloudFollowUp = (id: string, content: string): Promise<void> =>
   changeRun(pathOf(id, "/messages"), {

@@ -50,7 +50,12 @@ it("keeps the user's lines in their file whenever the window is loaded anew whil
     );
     vi.unstubAllGlobals();
     expect([firstLine(root), git(root, "stash", "list")], `request ${moment}`).toEqual(["own", ""]);
-    if (!ended) continue;
+    if (!ended) {
+      // Whoever finds the merge still there aborts it once more.
+      if (existsSync(path.join(root, ".git/MERGE_HEAD"))) await abortMerge(root);
+      expect([firstLine(root), git(root, "stash", "list")], `after request ${moment}`).toEqual(["own", ""]);
+      continue;
+    }
     expect(moment).toBeGreaterThan(5);
     expect(git(root, "status", "--short")).toBe(" M b.txt\n");
     expect(await listCheckpoints(root)).toMatchObject([{ title: "Before “Abort” in a merge" }]);

@@ -6,6 +6,7 @@ import {
   killServiceProcesses,
   startServiceProcess,
 } from "../../../tarnwick-orchestrator/testing/serviceProcess.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { getOrchestratorBaseUrl, setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
@@ -42,10 +43,10 @@ it.each(
   chmodSync(hookFile, 0o755);
   const files = which === "all" ? null : ["dates.ts", "dates2.ts"];
   const commit = files ? commitFiles("Dates", files, root) : commitAll("Dates", root);
-  const answer = commit.catch(() => "none");
+  const answer = commit.catch(messageOf);
   await expect.poll(() => existsSync(path.join(root, ".git/hook-runs"))).toBe(true);
   await killProcess(child, signal);
-  expect(await answer).toBe("none");
+  expect(await answer).toContain("goes on by itself");
 
   writeFileSync(path.join(root, ".git/go-on"), "");
   const left = () =>

@@ -197,6 +197,10 @@ export interface ExecOptions {
   onOutput?(text: string, stream: "stdout" | "stderr"): void;
 }
 
+/** To try again at once, as after other losses, would do it twice. */
+const GOES_ON =
+  "The local service has ended meanwhile. What it had begun goes on by itself: look at the changes in a moment.";
+
 /** Runs one POSIX shell command line. A failing command is a normal answer with its exit code. */
 export async function exec(
   cmd: string,
@@ -232,7 +236,10 @@ export async function exec(
   const reply = await sendToFolder("POST", "exec", request, signal);
   await expectOkWithBody("exec", reply);
   if (onOutput && reply.body) return followOutput(reply.body, onOutput);
-  return (await reply.json()) as CommandResult;
+  const result = reply.json() as Promise<CommandResult>;
+  return action
+    ? result.catch((error) => Promise.reject(signal?.aborted ? error : new Error(GOES_ON)))
+    : result;
 }
 
 const KEPT_OUTPUT = 1_000_000;

@@ -220,6 +220,8 @@ export interface ExecRequest {
   action?: string;
   /** What an action starts by `"$@"`. */
   program?: GitOrder;
+  /** A file in `root`: the command is given text of it, and prints such text, in the encoding that the file has. */
+  textOf?: string;
 }
 /** Exit code of a command that was kept back for that. */
 export const NEEDS_TRUST = 126;

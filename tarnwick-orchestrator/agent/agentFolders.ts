@@ -4,7 +4,7 @@ import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { PROJECT_SKILL_DIRS, RULE_DIRS, USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, CommandPlace, PermissionGate } from "../permissions/permissionGate.ts";
-import { foldersAbove, isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
+import { asOnDisk, foldersAbove, isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
 
@@ -69,7 +69,7 @@ export class AgentFolders {
   }
 
   locate(target: string): FilePlace {
-    const absolute = path.resolve(this.root, target);
+    const absolute = asOnDisk(path.resolve(this.root, target));
     if (!isInside(this.root, absolute)) return { absolute, shown: absolute };
     return { absolute, shown: path.relative(this.root, absolute).split(path.sep).join("/") || "." };
   }

@@ -1,9 +1,18 @@
 import { createSerial } from "../../system/serial.ts";
 import { fileDiff } from "../agent/fileDiff.ts";
 import { Hider } from "../secretForms.ts";
+import { decodeState, encodeFile } from "../workspace/encodings.ts";
 import { fileWrites, nextOrder } from "../workspace/files.ts";
 import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
-import { type FileChange, type FileState, laterThan, readState, stateBeside, textOf } from "./fileState.ts";
+import {
+  type FileChange,
+  type FileState,
+  isLink,
+  laterThan,
+  readState,
+  stateBeside,
+  textOf,
+} from "./fileState.ts";
 import { filesBetween, type Look } from "./folderLooks.ts";
 import { inTurns } from "./inTurns.ts";
 import { type KeptFiles, removeOldFiles } from "./keptFiles.ts";
@@ -29,6 +38,13 @@ const MAX_DIFF = 50_000;
 const FORGET_MS = 5 * 60_000;
 /** The application starts a service again within seconds. What changes later may be the user's. */
 const LEFT_ALONE_MS = 10_000;
+
+/** Also where it isn't UTF-8. undefined: it has no text. */
+async function shownText(file: string, state: FileState | null): Promise<string | null | undefined> {
+  const text = textOf(state);
+  if (text !== undefined || !state || isLink(state.name)) return text;
+  return (await decodeState(realPlace(file), state.content)) ?? undefined;
+}
 
 /** Knows what each edit and each command of an agent has changed, by looking before and after. */
 export class ChangeRecorder {
@@ -82,10 +98,12 @@ export class ChangeRecorder {
     const committed = await committedState(own, "HEAD", file);
     const isCommitted = (state: FileState | null) =>
       committed !== undefined && state?.name === committed?.name;
-    const [from, to] = [
-      before === null ? null : stateBeside(Buffer.from(before), beside),
-      stateBeside(Buffer.from(after), beside),
-    ];
+    const stateOf = async (text: string) =>
+      stateBeside(
+        before === null ? Buffer.from(text) : await encodeFile(realPlace(file), text, listener.nameOf(file)),
+        beside,
+      );
+    const [from, to] = [before === null ? null : await stateOf(before), await stateOf(after)];
     const change = {
       before: from,
       after: to,
@@ -328,7 +346,7 @@ export class ChangeRecorder {
   ): Promise<Diff> {
     for (const state of [before, after]) if (state) await this.#kept.keep(state.content);
     const shown = nameOf(file);
-    const texts = [textOf(before), textOf(after)];
+    const texts = [await shownText(file, before), await shownText(file, after)];
     const unified = texts.includes(undefined)
       ? ""
       : this.#hider.hide(fileDiff(shown, texts[0] ?? null, texts[1] ?? null));

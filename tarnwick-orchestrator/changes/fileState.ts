@@ -3,7 +3,7 @@ import { chmod, lstat, readFile, readlink, rm, symlink } from "node:fs/promises"
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
-import { decodeText } from "../workspace/files.ts";
+import { decodeText } from "../workspace/encodings.ts";
 import { readCommitted } from "./committedFiles.ts";
 import { idOf, type KeptFiles } from "./keptFiles.ts";
 import { type KeptRights, withProgram } from "./keptRights.ts";

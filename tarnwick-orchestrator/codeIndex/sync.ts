@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { chunkForIndex, isIndexableFile } from "../../src/lib/codeChunks.ts";
-import { decodeText } from "../workspace/files.ts";
+import { decodeText } from "../workspace/encodings.ts";
 import type { FileEnd, IndexCalls, IndexChunk } from "./indexCalls.ts";
 
 const MAX_FILES = 20_000;

@@ -21,7 +21,7 @@ import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { readFileStyle } from "../workspace/fileStyle.ts";
-import { aloneWith, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
+import { aloneWith, codingOf, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isPartOf } from "../workspace/gitFolders.ts";
@@ -94,6 +94,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   keepsFiles: z.boolean().default(false),
   action: z.string().default(""),
   program: z.custom<GitOrder>(isRecord).optional(),
+  textOf: z.string().optional(),
 });
 const stopBody = z.object({ action: z.string() });
 
@@ -286,7 +287,8 @@ export function workspaceRoutes(
 
   routes.post("/exec", async (context) => {
     const request = await readBody(context, execBody);
-    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action, program } = request;
+    const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action, program, textOf } =
+      request;
     const { untrusted, trustedAbove, runsHooks, hooksKnownIn } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
@@ -304,10 +306,12 @@ export function workspaceRoutes(
       );
     const env = isUsers ? { PATH: await projectPrograms.pathFor(folder, runsHooks) } : {};
     const options = { cwd: folder, keepBackground: true, isUsers, env };
+    const coding = textOf ? await codingOf(roots.resolvePath(root, textOf), textOf) : undefined;
+    const line = coding ? await coding.encode(cmd) : cmd;
     const start = () =>
       action
-        ? actions.run(action, signal, (stopped) => runToEnd(cmd, { ...options, program }, stopped))
-        : execCommand(tty ? runInTerminal(cmd, folder) : runShell(cmd, options), signal);
+        ? actions.run(action, signal, (stopped) => runToEnd(line, { ...options, program }, stopped))
+        : execCommand(tty ? runInTerminal(cmd, folder) : runShell(line, options), signal, coding);
     // Plain commands such as "mv" keep the rights of files themselves.
     const git = { keeps: keepsFiles === true, changes: changesFiles === true && action !== "" };
     const run = () => changes.duringGit(folder, git, start);

@@ -10,7 +10,7 @@ import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { shorten } from "../../src/lib/shorten.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
 import { defineTool, type Tool, ToolError, type ToolResult, toolName } from "../agent/tool.ts";
-import { decodeText } from "../workspace/files.ts";
+import { decodeText } from "../workspace/encodings.ts";
 import type { McpConnection } from "./connection.ts";
 
 const MAX_CHARACTERS = 40_000;

@@ -1,12 +1,13 @@
 import type { Readable } from "node:stream";
 import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
+import type { Coding } from "./files.ts";
 import type { ShellCommand } from "./shell.ts";
 
 /** A reply is one text in memory. */
 const MAX_OUTPUT_BYTES = 200 * 1024 * 1024;
 
-function collect(stream: Readable, onTooMuch: () => void): () => string {
+function collect(stream: Readable, onTooMuch: () => void): () => Buffer {
   const chunks: Buffer[] = [];
   let size = 0;
   stream.on("data", (chunk: Buffer) => {
@@ -15,11 +16,15 @@ function collect(stream: Readable, onTooMuch: () => void): () => string {
     else chunks.push(chunk);
   });
   // Decoded as a whole: a character may be split between two chunks.
-  return () => Buffer.concat(chunks).toString("utf8");
+  return () => Buffer.concat(chunks);
 }
 
 /** Waits for a command's end, however long it takes, or until the caller is gone. */
-export async function execCommand(command: ShellCommand, signal: AbortSignal): Promise<CommandResult> {
+export async function execCommand(
+  command: ShellCommand,
+  signal: AbortSignal,
+  coding?: Coding,
+): Promise<CommandResult> {
   let tooMuch = false;
   const stop = () => {
     tooMuch = true;
@@ -32,7 +37,12 @@ export async function execCommand(command: ShellCommand, signal: AbortSignal): P
   try {
     const code = await command.finished;
     if (tooMuch) throw new RequestError(413, "The command was stopped: it wrote more than 200 MB.");
-    return { code, stdout: stdout(), stderr: stderr() };
+    const printed = stdout();
+    return {
+      code,
+      stdout: coding ? await coding.decode(printed) : printed.toString(),
+      stderr: stderr().toString(),
+    };
   } finally {
     signal.removeEventListener("abort", command.end);
   }

@@ -8,6 +8,7 @@ import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
 import { isUnfinished, writeFileAtomic } from "../../system/atomicFile.ts";
 import { createSerial } from "../../system/serial.ts";
 import { RequestError } from "../requestError.ts";
+import { decodeFile, decodeState, encodeFile } from "./encodings.ts";
 import { realPlace } from "./roots.ts";
 
 const MAX_TEXT_BYTES = 50 * 1024 * 1024;
@@ -75,16 +76,6 @@ export async function readBytes(file: string, shown: string): Promise<Buffer<Arr
   }
 }
 
-/** Refuses what isn't UTF-8 text: an editor that saved it back would destroy the file. */
-export function decodeText(bytes: Uint8Array): string | null {
-  if (bytes.subarray(0, 8192).includes(0)) return null;
-  try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return null;
-  }
-}
-
 export async function readText(file: string, shown: string, maxBytes = MAX_TEXT_BYTES): Promise<string> {
   try {
     if ((await sizeOf(file, shown)) > maxBytes)
@@ -92,9 +83,24 @@ export async function readText(file: string, shown: string, maxBytes = MAX_TEXT_
   } catch (error) {
     throw fileError(error, shown);
   }
-  const text = decodeText(await readBytes(file, shown));
-  if (text === null) throw new RequestError(415, `${shown} isn't UTF-8 text.`);
+  const text = await decodeFile(realPlace(file), await readBytes(file, shown));
+  if (text === null) throw new RequestError(415, `${shown} is no text in an encoding that is known here.`);
   return text;
+}
+
+/** For a command that is given text of a file, and prints it: both in the encoding of the file. */
+export interface Coding {
+  encode(text: string): Promise<Buffer>;
+  decode(bytes: Buffer): Promise<string>;
+}
+
+export async function codingOf(file: string, shown: string): Promise<Coding> {
+  const place = realPlace(file);
+  await readText(file, shown).catch(() => {});
+  return {
+    encode: (text) => encodeFile(place, text, shown),
+    decode: async (bytes) => (await decodeState(place, bytes)) ?? bytes.toString(),
+  };
 }
 
 const changes = createSerial();
@@ -131,12 +137,12 @@ export function nextOrder(): number {
 export const fileWrites = createListeners<FileWrite>();
 
 /** null: no file. Answers without a pause, in which somebody else could write. */
-function holdsNow(file: string, text: string | null): boolean {
+function holdsNow(file: string, content: Buffer | null): boolean {
   try {
     const bytes = readFileSync(file);
-    return text !== null && bytes.equals(Buffer.from(text));
+    return content !== null && bytes.equals(content);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return text === null;
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return content === null;
     throw error;
   }
 }
@@ -155,14 +161,17 @@ export async function writeText(
   const requireSame = (isSame: boolean) => {
     if (!isSame) throw new RequestError(409, `${shown} has changed meanwhile.`);
   };
-  const beforeReplacing = () => requireSame(replaces === undefined || holdsNow(place, replaces));
   try {
     requireSame(replaces === undefined || (await readTextIfThere(place, shown)) === replaces);
+    const replaced = typeof replaces === "string" ? await encodeFile(place, replaces, shown) : replaces;
+    const beforeReplacing = () => requireSame(replaced === undefined || holdsNow(place, replaced));
     const before = await stat(place).catch(() => null);
     if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
     const old = before && (await readBytes(place, shown));
-    await writeFileAtomic(place, content, { beforeReplacing });
-    fileWrites.notify({ file: place, before: old, after: Buffer.from(content), order: nextOrder() });
+    if (old && replaces === undefined) await decodeFile(place, old);
+    const after = old ? await encodeFile(place, content, shown) : Buffer.from(content);
+    await writeFileAtomic(place, after, { beforeReplacing });
+    fileWrites.notify({ file: place, before: old, after, order: nextOrder() });
   } catch (error) {
     throw fileError(error, shown);
   }

@@ -30,6 +30,16 @@ export function realPlace(target: string): string {
   }
 }
 
+/** A name from a Mac has letters and accents apart: whoever writes it otherwise means the same file. */
+export function asOnDisk(file: string): string {
+  const folder = path.dirname(file);
+  if (folder === file || /^[\0-\x7f]*$/.test(file) || existsSync(file)) return file;
+  const names = ["NFC", "NFD"].map((form) =>
+    path.join(asOnDisk(folder), path.basename(file).normalize(form)),
+  );
+  return names.find((name) => existsSync(name)) ?? path.join(asOnDisk(folder), path.basename(file));
+}
+
 /** What stands at a place itself, also a link; undefined for nothing. */
 export function standingAt(place: string): Stats | undefined {
   try {

@@ -18,7 +18,7 @@ const PROGRAM_PATIENCE_MS = 10_000;
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024;
 
 /** A file that only this user could read, and that is gone with the last process that has it open. */
-async function openNameless(text = ""): Promise<FileHandle> {
+async function openNameless(text: string | Buffer = ""): Promise<FileHandle> {
   const folder = await mkdtemp(path.join(tmpdir(), "tarnwick-"));
   try {
     const file = path.join(folder, "file");
@@ -48,12 +48,12 @@ interface EndOptions extends ShellOptions {
  * ended with the service.
  */
 export async function runToEnd(
-  text: string,
+  text: string | Buffer,
   { program, ...options }: EndOptions,
   stopped: AbortSignal,
 ): Promise<CommandResult> {
   const files: FileHandle[] = [];
-  const openOne = async (content?: string) => {
+  const openOne = async (content?: string | Buffer) => {
     const file = await openNameless(content);
     files.push(file);
     return file;

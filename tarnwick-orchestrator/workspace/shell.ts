@@ -138,12 +138,12 @@ interface ShellStart {
   args: string[];
   env: NodeJS.ProcessEnv;
   /** What the shell reads from its fourth file. */
-  piped?: string;
+  piped?: string | Buffer;
 }
 
-/** How POSIX shell text is run without a terminal. */
-export function shellOf(text: string, options: ShellOptions): ShellStart {
-  const isShort = text.length <= LONGEST_VARIABLE && !text.includes("\0");
+/** How POSIX shell text is run without a terminal. Bytes are such text in another encoding than UTF-8. */
+export function shellOf(text: string | Buffer, options: ShellOptions): ShellStart {
+  const isShort = typeof text === "string" && text.length <= LONGEST_VARIABLE && !text.includes("\0");
   return {
     shell: options.isUsers ? usersShell() : "sh",
     args: ["-c", isShort ? RUN_VARIABLE : RUN_PIPE],
@@ -160,7 +160,7 @@ export function shellOf(text: string, options: ShellOptions): ShellStart {
 }
 
 /** Runs POSIX shell text with closed input, so that nothing can wait for an answer. */
-export function runShell(text: string, options: ShellOptions): ShellCommand {
+export function runShell(text: string | Buffer, options: ShellOptions): ShellCommand {
   const { shell, args, env, piped } = shellOf(text, options);
   const child = spawn(shell, args, {
     cwd: options.cwd,

@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import http from "node:http";
 import path from "node:path";
+import iconv from "iconv-lite";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
 import { isAlive } from "../testing/serviceProcess.ts";
@@ -43,6 +44,43 @@ test("a shell line runs as in a shell, with both outputs and its exit code", asy
     stdout: `1${file("sub dir")}\nnot a tty\n`,
     stderr: "$HOME é\n",
   });
+});
+
+test.each([
+  ["windows-1252", "// Größe: 5 €\n$a = 1;\n"],
+  ["shift_jis", "// 日本語のコメント\r\nint main() {}\r\n"],
+  ["euc-jp", "// 日本語のコメント\n"],
+  ["gbk", "// 中文注释\nint main() {}\n"],
+  ["windows-1251", "// Привет, мир\nint a;\n"],
+  ["windows-1250", "// Příliš žluťoučký kůň\n"],
+  ["utf-16le", "\ufeffGröße\r\n"],
+  ["utf-16be", "\ufeffGröße\r\n"],
+])("a text in %s is read and written in it", async (encoding, text) => {
+  const bytes = (content: string) => Buffer.from(iconv.encode(content, encoding));
+  const name = `${encoding}.txt`;
+  writeFileSync(file(name), bytes(text));
+  const read = async () =>
+    (await client.json<{ content: string }>(`/v1/workspace/file?path=${name}&root=${folders.root}`)).content;
+  const write = (content: string, replaces?: string) =>
+    client.send(
+      "/v1/workspace/file",
+      { path: name, content, root: folders.root, replaces },
+      { method: "PUT" },
+    );
+  expect(await read()).toBe(text);
+  // Without its last foreign letter, and with one again.
+  for (const [next, before] of [
+    ["int b;\n", text],
+    [`${text}int b;\n`, "int b;\n"],
+  ] as const) {
+    expect((await write(next, before)).status).toBe(204);
+    expect(readFileSync(file(name)).equals(bytes(next))).toBe(true);
+    expect(await read()).toBe(next);
+  }
+  // These have all letters.
+  if (/^(?:utf|gbk)/.test(encoding)) return;
+  const refused = await write("🙂");
+  expect([refused.status, await refused.text()]).toEqual([422, expect.stringContaining("has no “🙂”")]);
 });
 
 test("a script of 5 MB and an output of 50 MB go through whole, with every character", async () => {
@@ -200,16 +238,16 @@ test("files are written with their folders, mode and links, and read back", asyn
   expect((await write("run.sh", "newer", { replaces: "new" })).status).toBe(204);
   await write("run.sh", "new");
 
-  writeFileSync(file("latin1.txt"), Buffer.from([0x66, 0xfc, 0x72]));
+  writeFileSync(file("bytes.bin"), Buffer.from([0x66, 0, 0xfc]));
   symlinkSync("/etc", file("etc"));
   execFileSync("mkfifo", [file("pipe")]);
   const statuses = await Promise.all(
-    ["none.txt", "a", "latin1.txt", "pipe", "../x", "/etc/hosts", "etc/hosts"].map(read),
+    ["none.txt", "a", "bytes.bin", "pipe", "../x", "/etc/hosts", "etc/hosts"].map(read),
   );
   expect(statuses.map(({ status }) => status)).toEqual([404, 400, 415, 415, 403, 403, 403]);
   expect((await write("../escaped.txt", "x")).status).toBe(403);
   writeFileSync(file("huge.txt"), "x".repeat(2 ** 20 + 1));
-  const paths = ["none.txt", "link.sh", "latin1.txt", "../x", "etc/hosts", "huge.txt", "a/b/new.txt"];
+  const paths = ["none.txt", "link.sh", "bytes.bin", "../x", "etc/hosts", "huge.txt", "a/b/new.txt"];
   const many = await client.send("/v1/workspace/files", { paths, root: folders.root });
   expect(await many.json()).toEqual([
     { path: "link.sh", content: "new" },
@@ -217,8 +255,8 @@ test("files are written with their folders, mode and links, and read back", asyn
   ]);
   expect((await write("etc/escaped.txt", "x")).status).toBe(403);
 
-  const raw = await client.get("/v1/workspace/raw?path=latin1.txt");
-  expect([...new Uint8Array(await raw.arrayBuffer())]).toEqual([0x66, 0xfc, 0x72]);
+  const raw = await client.get("/v1/workspace/raw?path=bytes.bin");
+  expect([...new Uint8Array(await raw.arrayBuffer())]).toEqual([0x66, 0, 0xfc]);
   expect(await client.json("/v1/workspace/tree?path=a")).toEqual([{ name: "b", path: "a/b", is_dir: true }]);
 });
 

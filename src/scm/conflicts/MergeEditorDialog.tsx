@@ -22,7 +22,7 @@ interface MergeEditorDialogProps extends RepositoryProps {
 }
 
 const NO_TEXT =
-  "This file isn’t UTF-8 text, so its sides can’t be joined here. Close this, then take one with “Ours” or “Theirs”.";
+  "This file isn’t text in an encoding that is known here, so its sides can’t be joined here. Close this, then take one with “Ours” or “Theirs”.";
 const NOT_THERE =
   "This file was deleted or renamed, so there is no text to edit. Close this, then settle it with “Ours” or “Theirs”, or leave it so with “Mark Resolved”.";
 const JUST_CHANGED = "The file has just changed. Look at it once more, then save it.";

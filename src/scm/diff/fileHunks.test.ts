@@ -1,5 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, renameSync } from "node:fs";
 import path from "node:path";
+import iconv from "iconv-lite";
 import { expect, it } from "vitest";
 import { getFileDiff, getStagedFileDiff } from "../../services/git/diff.ts";
 import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
@@ -58,8 +60,11 @@ it("leaves a rename and a new mode alone", async () => {
 });
 
 it("refuses what has changed since it was shown, and what it can't hold", async () => {
-  const root = createRepository(workspace, "stale", { "a.txt": lines(), "latin.txt": "a\n" });
-  writeFiles(root, { "a.txt": lines({ 5: "five" }), "latin.txt": Buffer.from("a\n\xe9\n", "latin1") });
+  const root = createRepository(workspace, "stale", { "a.txt": lines(), "damaged.txt": "a\n" });
+  writeFiles(root, {
+    "a.txt": lines({ 5: "five" }),
+    "damaged.txt": Buffer.from("a\né è\n\xe9\n").subarray(0, -2),
+  });
   const shown = splitDiffHunks(await getFileDiff("a.txt", root));
   writeFiles(root, { "a.txt": lines({ 5: "another five" }) });
   git(root, "add", "-A");
@@ -68,8 +73,28 @@ it("refuses what has changed since it was shown, and what it can't hold", async 
     output: expect.stringContaining("has changed since it was shown"),
   });
   git(root, "reset", "-q");
-  const latin = splitDiffHunks(await getFileDiff("latin.txt", root));
-  expect(await applyHunk("latin.txt", latin, 0, "stage", root)).toMatchObject({ ok: false });
+  const damaged = splitDiffHunks(await getFileDiff("damaged.txt", root));
+  expect(await applyHunk("damaged.txt", damaged, 0, "stage", root)).toMatchObject({ ok: false });
+});
+
+it.each([
+  ["windows-1252", "Größe: 5 €"],
+  ["shift_jis", "表示と能力のソート"],
+  ["gbk", "你好,世界。这是一个测试文件"],
+  ["windows-1251", "Привет, мир"],
+])("stages one part of a text in %s, and takes back another", async (encoding, words) => {
+  const file = (changes: Record<number, string>) =>
+    Buffer.from(iconv.encode(lines(changes).replaceAll("\n", ` ${words}\n`), encoding));
+  const root = createRepository(workspace, encoding, { "a.txt": file({}) });
+  writeFiles(root, { "a.txt": file({ 1: "one", 20: "twenty" }) });
+  const shown = splitDiffHunks(await getFileDiff("a.txt", root));
+  expect(shown.hunks[0]).toContain(`+one ${words}`);
+  expect(await applyHunk("a.txt", shown, 0, "stage", root)).toEqual(ok);
+  const staged = execFileSync("git", ["show", ":a.txt"], { cwd: root });
+  expect(staged.equals(file({ 1: "one" }))).toBe(true);
+  const rest = splitDiffHunks(await getFileDiff("a.txt", root));
+  expect(await applyHunk("a.txt", rest, 0, "discard", root)).toEqual(ok);
+  expect(readFileSync(path.join(root, "a.txt")).equals(file({ 1: "one" }))).toBe(true);
 });
 
 it("changes no other place in a file of alike blocks", async () => {

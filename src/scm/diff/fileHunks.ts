@@ -99,8 +99,9 @@ export async function applyHunk(
   if (patch.includes("\ufffd")) {
     return {
       ok: false,
-      output: "This part isn’t UTF-8 text, so only the whole file can be changed at once.",
+      output:
+        "This part isn’t text in an encoding that is known here, so only the whole file can be changed at once.",
     };
   }
-  return applyPatch(patch, OPTIONS[action], root);
+  return applyPatch(path, patch, OPTIONS[action], root);
 }

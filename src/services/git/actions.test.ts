@@ -152,9 +152,9 @@ describe("staging", () => {
     const pkg = path.join(root, "pkg");
     writeFiles(root, { "pkg/a.txt": "$(touch hacked)\n'TWPATCH'\n" });
     const patch = (await getFileDiff("a.txt", pkg)).trimEnd();
-    expect(await applyPatch(patch, { cached: true }, pkg)).toEqual(ok);
+    expect(await applyPatch("a.txt", patch, { cached: true }, pkg)).toEqual(ok);
     expect(await changesOf(pkg)).toEqual(["M  a.txt"]);
-    expect(await applyPatch(patch, { cached: true, reverse: true }, pkg)).toEqual(ok);
+    expect(await applyPatch("a.txt", patch, { cached: true, reverse: true }, pkg)).toEqual(ok);
     expect(await changesOf(pkg)).toEqual([" M a.txt"]);
   });
 });

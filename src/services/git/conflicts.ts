@@ -49,7 +49,8 @@ export const isInConflict = async (path: string, root?: string): Promise<boolean
 export async function getConflictVersions(path: string, root?: string): Promise<ConflictVersions> {
   const [base = "", ours = "", theirs = ""] = await Promise.all(
     [1, 2, 3].map(async (stage) => {
-      return (await readGit(`show :${stage}:./${quotePath(changedPath(path))}`, root)) ?? "";
+      const name = changedPath(path);
+      return (await readGit(`show :${stage}:./${quotePath(name)}`, root, name)) ?? "";
     }),
   );
   const [markSize = DEFAULT_MARK_SIZE] = await getMarkSizes([path], root);

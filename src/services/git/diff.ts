@@ -10,10 +10,10 @@ export interface BranchDiff {
   diff: string;
 }
 
-const read = async (args: string, root?: string) => (await readGit(args, root)) ?? "";
+const read = async (args: string, root?: string, file?: string) => (await readGit(args, root, file)) ?? "";
 /** What `git apply` reads again, whatever the user's own settings make of diffs. */
 const PATCH =
-  "--literal-pathspecs -c diff.suppressBlankEmpty=false diff --no-color --no-ext-diff --no-textconv --no-relative --src-prefix=a/ --dst-prefix=b/";
+  "--literal-pathspecs -c diff.suppressBlankEmpty=false -c core.quotePath=true diff --no-color --no-ext-diff --no-textconv --no-relative --src-prefix=a/ --dst-prefix=b/";
 
 export const getHeadDiff = (root?: string): Promise<string> => read("diff --no-ext-diff HEAD", root);
 
@@ -35,10 +35,10 @@ export const getNextCommitDiff = async (root?: string): Promise<string> =>
 
 /** With both names of a rename, so that it shows what has changed in the file. */
 export const getStagedFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`${PATCH} --cached -M -- ${changedPaths(path).map(quotePath).join(" ")}`, root);
+  read(`${PATCH} --cached -M -- ${changedPaths(path).map(quotePath).join(" ")}`, root, changedPath(path));
 
 export const getFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`${PATCH} -- ${quotePath(changedPath(path))}`, root);
+  read(`${PATCH} -- ${quotePath(changedPath(path))}`, root, changedPath(path));
 
 /** Shell text that names a file in a commit; "./" makes git count from the opened folder. */
 const versionOf = (ref: string, path: string) =>
@@ -46,10 +46,10 @@ const versionOf = (ref: string, path: string) =>
 
 /** The file in the last commit, or another; null for one that it lacks. */
 export const readHeadVersion = (path: string, root?: string, ref = "HEAD"): Promise<string | null> =>
-  readGit(`show ${versionOf(ref, path)}`, root);
+  readGit(`show ${versionOf(ref, path)}`, root, changedPath(path));
 
 export const showFileAtRef = (ref: string, path: string, root?: string): Promise<string> =>
-  read(`show ${versionOf(ref, path)}`, root);
+  read(`show ${versionOf(ref, path)}`, root, changedPath(path));
 
 export const showCommit = (sha: string, root?: string): Promise<string> =>
   read(`show --no-ext-diff ${quoteShellArg(sha)}`, root);

@@ -24,6 +24,8 @@ interface ScriptOptions {
   runsHooks?: boolean;
   /** What the line starts by `"$@"`. */
   program?: GitOrder | undefined;
+  /** The file of which the line is given text, and prints it. */
+  textOf?: string | undefined;
   signal?: AbortSignal | undefined;
 }
 
@@ -60,6 +62,7 @@ async function runLine(
     isAction = false,
     runsHooks = isAction,
     program,
+    textOf: file,
     signal,
   }: ScriptOptions = {},
 ): Promise<CommandResult> {
@@ -77,6 +80,7 @@ async function runLine(
       keepsFiles,
       isAction,
       program,
+      textOf: file,
       signal,
     });
     if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(placeToTrust(at)))) {
@@ -92,26 +96,26 @@ async function runLine(
 const STAY_HERE = `export GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL}\n`;
 
 /** Runs a shell line that only looks. It reaches nobody's server, unless the user knows the repository. */
-export const runLook = (script: string, root?: string): Promise<CommandResult> =>
-  runLine(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root);
+export const runLook = (script: string, root?: string, file?: string): Promise<CommandResult> =>
+  runLine(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root, { textOf: file });
 
 /** What a query printed; null when it failed. */
-export async function runQuery(script: string, root?: string): Promise<string | null> {
-  const { code, stdout } = await runLook(script, root);
+export async function runQuery(script: string, root?: string, file?: string): Promise<string | null> {
+  const { code, stdout } = await runLook(script, root, file);
   return code === 0 ? (stdout ?? "") : null;
 }
 
 /**
  * A query, given by its arguments as shell text; null when it failed. It never locks the index, where a commit may need
- * it. git takes the shell's place: many are asked, and each process more takes its time.
+ * it. git takes the shell's place: many are asked, and each process more takes its time. `file`: it prints text of that one.
  */
-export const readGit = (args: string, root?: string): Promise<string | null> =>
-  questions.get(`${root || getWorkspaceRoot()}\0${args}`);
+export const readGit = (args: string, root?: string, file = ""): Promise<string | null> =>
+  questions.get([root || getWorkspaceRoot(), args, file].join("\0"));
 
 /** Several views ask the same after each change. */
 const questions = shareRunning((question) => {
-  const [root, args] = question.split("\0", 2);
-  return runQuery(`export GIT_OPTIONAL_LOCKS=0; exec git ${args} 2>/dev/null`, root);
+  const [root, args, file] = question.split("\0");
+  return runQuery(`export GIT_OPTIONAL_LOCKS=0; exec git ${args} 2>/dev/null`, root, file);
 });
 onWorkspaceChanged(questions.forget);
 

@@ -52,6 +52,8 @@ export interface ActionOptions {
   runsHooks?: boolean;
   /** What the script starts by `"$@"`. */
   program?: GitOrder;
+  /** The file of which the script holds text. */
+  textOf?: string;
 }
 
 /** What may keep a command waiting for ever, and can be stopped without harm. */
@@ -100,6 +102,7 @@ export async function runAction(
     commits = false,
     runsHooks = true,
     program,
+    textOf,
   }: ActionOptions = {},
 ): Promise<GitActionResult> {
   try {
@@ -113,7 +116,7 @@ export async function runAction(
     const result = toActionResult(
       wait
         ? await runStoppable(wait, line, root, options)
-        : await runScript(line, root, { ...options, isAction: true, runsHooks }),
+        : await runScript(line, root, { ...options, textOf, isAction: true, runsHooks }),
     );
     const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
     if (!needsTrust) return result;

@@ -65,8 +65,9 @@ export const discardAll = (root?: string): Promise<GitActionResult> =>
 
 export const cleanUntracked = (root?: string): Promise<GitActionResult> => runGit(CLEAN_ALL, root);
 
-/** Applies a unified diff, for instance one hunk of a file. */
+/** Applies a unified diff of one file, for instance one hunk of it. */
 export function applyPatch(
+  path: string,
   patch: string,
   { cached = false, reverse = false }: { cached?: boolean; reverse?: boolean } = {},
   root?: string,
@@ -76,5 +77,5 @@ export function applyPatch(
     .join(" ");
   const text = patch.endsWith("\n") ? patch : `${patch}\n`;
   const script = `printf %s ${quoteShellArg(text)} | ${ENGLISH_GIT} apply ${flags} - 2>&1`;
-  return runAction(script, root, { runsHooks: false });
+  return runAction(script, root, { runsHooks: false, textOf: changedPath(path) });
 }

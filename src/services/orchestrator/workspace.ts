@@ -191,6 +191,8 @@ export interface ExecOptions {
   isAction?: boolean;
   /** What the action starts by `"$@"`. */
   program?: GitOrder | undefined;
+  /** A file in the folder: the command is given text of it, and prints such text, in the encoding that the file has. */
+  textOf?: string | undefined;
   /** Ends the command. */
   signal?: AbortSignal;
   /** Hears what the command writes as it comes. */
@@ -209,7 +211,7 @@ export async function exec(
   options: ExecOptions = {},
 ): Promise<CommandResult> {
   const { tty = false, isUsers, untrusted, runsHooks, isAction, signal, onOutput } = options;
-  const { changesFiles, keepsFiles, program } = options;
+  const { changesFiles, keepsFiles, program, textOf } = options;
   const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
     cmd,
@@ -226,6 +228,7 @@ export async function exec(
     ...(keepsFiles && { keepsFiles }),
     ...(action && { action }),
     ...(program && { program }),
+    ...(textOf && { textOf }),
     ...(onOutput && { stream: true }),
   };
   await foldersKnown();

@@ -1,10 +1,12 @@
+/** Names from a Mac have letters and accents apart. */
+const plain = (text: string) => text.normalize("NFC").toLowerCase();
+
 /**
  * How well typed letters fit a path that has them in order; -1 when it doesn't. Letters that stand together count
  * more than scattered ones, and those at the beginning of a name more again.
  */
 export function fuzzyPathScore(query: string, candidate: string): number {
-  const wanted = query.toLowerCase();
-  const given = candidate.toLowerCase();
+  const [wanted, given] = [plain(query), plain(candidate)];
   let score = 0;
   let matched = 0;
   let run = 0;

@@ -2,6 +2,7 @@ import { beforeAll, expect, it, test } from "vitest";
 import { writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { parseGlobField } from "./globs.ts";
+import { rankPaths } from "./rankPaths.ts";
 import { searchText } from "./textSearch.ts";
 
 test.each([
@@ -11,6 +12,11 @@ test.each([
   ["/ ,", []],
 ])("%j means %j", (text, globs) => {
   expect(parseGlobField(text)).toEqual(globs);
+});
+
+test("a file from a Mac is found by its name", () => {
+  const name = "Größe.txt".normalize("NFD");
+  expect(rankPaths("größe".normalize("NFC"), ["a.txt", name], (path) => path)).toEqual([name]);
 });
 
 const workspace = await openTestWorkspace();

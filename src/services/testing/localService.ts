@@ -103,7 +103,7 @@ export function writeFiles(folder: string, files: Record<string, string | Uint8A
 export function createRepository(
   workspace: TestWorkspace,
   name: string,
-  files: Record<string, string>,
+  files: Record<string, string | Uint8Array>,
 ): string {
   const root = path.join(workspace.folder, name);
   mkdirSync(root, { recursive: true });

@@ -59,8 +59,8 @@ it("renames in files that another program has changed behind the open ones", asy
   save.mockRestore();
   await expect(to("my lamp")).rejects.toThrow("my lamp");
   edits["old.txt"] = [0, 0];
-  writeFileSync(at("old.txt"), "glow, gl\xfchend", "latin1");
-  await expect(to("torch")).rejects.toThrow("old.txt isn’t UTF-8 text");
+  writeFileSync(at("old.txt"), "glow, \0");
+  await expect(to("torch")).rejects.toThrow("old.txt isn’t text");
   delete edits["old.txt"];
   edits["link.txt"] = [0, 0];
   symlinkSync("/etc/hostname", at("link.txt"));

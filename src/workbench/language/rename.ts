@@ -54,7 +54,7 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
     return await openDocument(place);
   } catch (error) {
     const reason = isNoText(messageOf(error))
-      ? `${place.path} isn’t UTF-8 text.`
+      ? `${place.path} isn’t text.`
       : isRefused(error)
         ? `${place.path} lies outside the open folders.`
         : `${place.path} can’t be opened. ${plainFailure(error)}`;

@@ -86,6 +86,24 @@ test.each<[string, object, string | RegExp]>([
   expect(result?.length).toBeLessThan(31_000);
 });
 
+test("a text in another encoding is edited in that, by a name that is written otherwise", async () => {
+  const file = path.join(folders.root, "Größe.txt".normalize("NFD"));
+  const text = "// Größe der Datei\n$a = 1;\n";
+  writeFileSync(file, text, "latin1");
+  const name = "Größe.txt".normalize("NFC");
+  const edits = [
+    ["Größe", "Länge und Größe"],
+    ["$a = 1", "$a = '✓'"],
+  ].map(([old_text, new_text]): [string, object] => ["edit_file", { path: name, old_text, new_text }]);
+  const outputs = await run((answer) =>
+    answer === null ? ["read_file", { path: name }] : (edits.shift() ?? null),
+  );
+  expect(outputs[0]).toContain("1\t// Größe der Datei");
+  expect(outputs[1]).toMatch(/^Edited/);
+  expect(outputs[2]).toContain("has no “✓”");
+  expect(readFileSync(file, "latin1")).toBe(text.replace("Größe", "Länge und Größe"));
+});
+
 test("a command that takes long goes on in the background, is read on and stopped", async () => {
   const command = "echo up; until [ -e out/go ]; do sleep 0.1; done; echo late; sleep 600";
   const outputs = await run((answer) => {

@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { SKIPPED_FOLDERS } from "../../src/lib/fileListing.ts";
+import { copyIndex } from "../git/git.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import { isBehindLink, isInside, realPlace } from "../workspace/roots.ts";
 import { inTurns } from "./inTurns.ts";
@@ -120,7 +121,7 @@ export class WorkTree {
     // Of a git that was killed: nobody else uses this index.
     await rm(`${this.index}.lock`, { force: true });
     // For the times of the files, which git would otherwise have to read once.
-    await copyFile(path.join(dir, "index"), this.index).catch(() => {});
+    copyIndex(path.join(dir, "index"), this.index);
     return prefix;
   }
 

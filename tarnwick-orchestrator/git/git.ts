@@ -66,7 +66,8 @@ export const gitOnFiles = (
  */
 export function copyIndex(from: string, to: string): void {
   if (!existsSync(from)) return;
-  copyFileSync(from, to);
+  // Before it is copied: others may write it anew meanwhile.
   const seconds = Math.floor(statSync(from).mtimeMs) / 1000;
+  copyFileSync(from, to);
   utimesSync(to, seconds, seconds);
 }

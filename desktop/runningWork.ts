@@ -1,6 +1,6 @@
 /** Nobody loses work to a key or a click: closing the window and quitting ask first. */
 import type { RunningWork } from "../src/lib/bridgeTypes.ts";
-import { nameCommands } from "../src/lib/format/runningCommands.ts";
+import { nameCommands, tellUnsaved } from "../src/lib/format/runningCommands.ts";
 import { LEFT_RUNNING_PATH } from "../src/lib/orchestratorApi.ts";
 import { listen } from "./bridge.ts";
 import type { Terminals } from "./ipc/pty.ts";
@@ -47,12 +47,12 @@ export function registerWorkGuard(
     window?.show();
     const answer = await platform.dialogs.message(window, {
       title: "Tarnwick",
-      message: isRunning ? "Something is still running" : "What you wrote can't be kept",
+      message: isRunning ? "Something is still running" : "What you wrote may be lost",
       detail: [...(isRunning ? [stops] : []), ...lost].join("\n"),
       // The first one has the focus, and the key that asked may be pressed twice.
       buttons: isRunning
         ? ["Keep Running", isReload ? "Stop and Reload" : "Stop and Close"]
-        : ["Go Back", "Lose It"],
+        : ["Stay", "Leave"],
     });
     return answer === 1;
   }
@@ -72,14 +72,15 @@ export function registerWorkGuard(
       ...nameCommands([...ofPage, ...commands.flat()]),
     ];
   }
-  const guard: CloseGuard = async (isReload) => {
+  const guard: CloseGuard = async (isReload, unsaved) => {
     const [ended] = await Promise.all([
       // Whatever else runs goes on when the page is loaded anew.
       isReload ? nameCommands(work.pageCommands) : findEnded(),
       saveTexts(),
     ]);
     const isStored = isReload || (await platform.saveStorage());
-    const lost = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
+    const texts = [...(work.texts > 0 ? [TOO_LARGE] : []), ...(isStored ? [] : [REFUSED])];
+    const lost = [...texts, ...tellUnsaved(unsaved)];
     if (ended.length === 0 && lost.length === 0) return null;
     return () => askOnce(isReload, ended, lost);
   };

@@ -106,15 +106,15 @@ test("the window stays while work would be lost that the user wants to keep", as
   expect(host.messages[1]?.detail).toContain("it stops “npm run dev &”");
   left.pop();
   await host.invoke(main, "window:setWork", { pageCommands: ["make install"] });
-  expect(await main.closeByHand()).toBe(false);
-  expect(host.messages.pop()?.detail).toContain("it stops “make install”");
+  expect(await main.closeByHand(["Comment"])).toBe(false);
+  expect(host.messages.pop()?.detail).toMatch(/it stops “make install”.*\nChanges you made in “Comment” may/);
   await host.invoke(main, "window:setWork", { texts: 1 });
   expect(await main.closeByHand()).toBe(false);
   expect(host.messages.pop()?.detail).toContain("too large to be kept");
   await host.invoke(main, "window:setWork", { agents: 0, commands: 0 });
   host.hasFullDisk = true;
   expect(await main.closeByHand()).toBe(false);
-  expect(host.messages[2]?.message).toBe("What you wrote can't be kept");
+  expect(host.messages[2]?.message).toBe("What you wrote may be lost");
   host.hasFullDisk = false;
   expect(await main.closeByHand()).toBe(true);
   expect(host.messages).toHaveLength(3);

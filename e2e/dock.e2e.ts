@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import type { Browser, CDPSession, Dialog, ElementHandle, Frame, Target } from "puppeteer-core";
+import type { Browser, CDPSession, ElementHandle, Frame, Target } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { answerWithin, wait } from "../src/lib/wait.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -523,9 +523,10 @@ async function enterPage() {
 const hasKeys = (frame?: Frame | null) =>
   expect.poll(() => frame?.evaluate(() => document.hasFocus())).toBe(true);
 
-async function closeTab(tab: ElementHandle | null): Promise<void> {
+async function closeTab(tab: ElementHandle | null, answer = ""): Promise<void> {
   await tab?.click();
   await app.page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
+  if (answer) await pressNamed(app.page, answer);
   await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
 }
 
@@ -653,11 +654,10 @@ it("goes back to what was typed into a form, from its answer and from an address
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
 
-it("goes forward to a text that one has left only at the second question, also after steps in another tab", async () => {
+it("goes forward to a text that one has left only at the second question", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;
   const frame = await openInTab(address);
-  const tab = await page.$(".dock-tab.is-active button");
   await fillIn(page, `${shown} .browser-address input`, `${address}comment`);
   await page.keyboard.press("Enter");
   const written = () => frame?.$eval("textarea", (field) => field.value).catch(() => "");
@@ -665,26 +665,16 @@ it("goes forward to a text that one has left only at the second question, also a
     await frame?.locator("textarea").click();
     await hasKeys(frame);
     await page.keyboard.type(text.slice((await written())?.length));
-    for (const answer of ["dismiss", "accept"] as const) {
-      const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+    for (const answer of ["Stay", "Leave"]) {
       await pressElement(page, `${shown} .browser [aria-label="Back"]`);
-      await (await asked)[answer]();
+      await pressNamed(page, answer);
       await page.waitForSelector(`${shown} [aria-label="Loading"]`, { hidden: true });
     }
     await expect.poll(() => frame?.url()).toBe(address);
     await pressElement(page, `${shown} .browser [aria-label="Forward"]`);
     await expect.poll(written).toBe(text);
-    const other = await openInTab(`${address}form`);
-    await other?.locator("a").click();
-    await expect.poll(() => other?.url()).toMatch(/more$/);
-    await tab?.click();
   }
-  await frame?.$eval("textarea", (field) => {
-    field.value = "";
-  });
-  await closeTab(tab);
-  await closeTab(await page.$(".dock-tab.is-active button"));
-  await closeTab(await page.$(".dock-tab.is-active button"));
+  await closeTab(await page.$(".dock-tab.is-active button"), "Leave");
 });
 
 it("goes elsewhere at once while a page is slow to come", async () => {
@@ -943,11 +933,10 @@ it("asks before a text in a window that a page has opened goes with its own wind
     Promise.all([opened, frame].map((one) => one?.$eval("textarea", (field) => field.value)));
 
   await page.close({ runBeforeUnload: true });
-  await pressNamed(page, "Cancel");
+  await pressNamed(page, "Stay");
   expect(await written()).toEqual(["Dimmer", "Brighter"]);
   await opened?.close();
-  page.once("dialog", (dialog) => void dialog.accept());
-  await closeTab(tab);
+  await closeTab(tab, "Leave");
 });
 
 it("asks each time before a text in a frame within a page goes", async () => {
@@ -957,10 +946,9 @@ it("asks each time before a text in a frame within a page goes", async () => {
   await inner?.locator("textarea").click();
   await hasKeys(inner ?? undefined);
   await page.keyboard.type("Brighter");
-  for (const answer of ["dismiss", "dismiss", "accept"] as const) {
-    const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  for (const answer of ["Stay", "Stay", "Leave"]) {
     await page.locator('.dock-tab.is-active [aria-label="Close tab"]').click();
-    await (await asked)[answer]();
+    await pressNamed(page, answer);
   }
   await expect.poll(() => outer?.detached).toBe(true);
 });
@@ -994,7 +982,7 @@ it("asks once about all texts in pages, however one leaves the window and how of
     await close();
     // Whoever doesn't answer stays, too.
     await wait(leave === close ? 6000 : 500);
-    await pressNamed(page, "Cancel");
+    await pressNamed(page, "Stay");
     await page.waitForSelector(question, { hidden: true });
     expect(await written()).toEqual(["Brighter", "Brighter"]);
   }
@@ -1040,22 +1028,13 @@ it("leaves a busy page whole that the user waits for, and all pages when nobody 
   await page.click(".pm-avatar");
   await page.locator('aria/Sign out[role="menuitem"]').click();
   await page.waitForSelector('aria/Leave[role="button"]');
-  await pressNamed(page, "Cancel");
+  await pressNamed(page, "Stay");
   expect(await written()).toBe("Lamp");
   expect(await guardedPage?.$eval("textarea", (field) => field.value)).toBe("Brighter");
-  const closing = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-  const guardedTab = await page.$(".dock-tab.is-active");
-  await pressElement(page, '.dock-tab.is-active [aria-label="Close tab"]');
-  await (await closing).accept();
-  await expect.poll(() => guardedTab?.evaluate((element) => element.isConnected)).toBe(false);
-
-  // Once the page can ask by itself, nobody asks in its place.
-  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
+  await closeTab(await page.$(".dock-tab.is-active button"), "Leave");
   const tab = await page.$(".dock-tab.is-active");
   await closeWhileBusy();
-  const dialog = await asked;
-  await page.waitForSelector('aria/Wait[role="button"]', { hidden: true });
-  await dialog.accept();
+  await pressNamed(page, "Leave Anyway");
   await expect.poll(() => tab?.evaluate((element) => element.isConnected)).toBe(false);
 });
 
@@ -1075,43 +1054,37 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await enterPage();
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
-  const askedOn = async (button: string) => {
-    const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
-    await pressElement(
-      page,
-      `${shown} [aria-label="${button}"], .dock-tab.is-active [aria-label="${button}"]`,
-    );
-    return asked;
-  };
+  const press = (button: string) =>
+    pressElement(page, `${shown} [aria-label="${button}"], .dock-tab.is-active [aria-label="${button}"]`);
   for (const button of ["Close browser", "Close tab"]) {
     await page.focus(`${shown} [aria-label="Close browser"]`);
-    await (await askedOn(button)).dismiss();
+    await press(button);
+    await pressNamed(page, "Stay");
     await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toBe("browser-frame");
   }
-  await (await askedOn("Reload")).dismiss();
+  await press("Reload");
+  await pressNamed(page, "Stay");
   await page.waitForSelector('.browser-address [aria-label="Loading"]', { hidden: true });
   expect(await written()).toBe("Brighter");
   // Whoever stays is told where, and can leave for the same page later.
-  const asked = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await fillIn(page, 'aria/Address[role="textbox"]', new URL("/", address).href);
   await page.keyboard.press("Enter");
-  await (await asked).dismiss();
+  await pressNamed(page, "Stay");
   const told = () => page.$eval(`${shown} .browser-address input`, (field) => field.value);
   await expect.poll(told).toBe(address);
   // The key means the page that has the focus, not the window around it.
-  const askedByKey = new Promise<Dialog>((resolve) => page.once("dialog", resolve));
   await enterPage();
   await page.keyboard.down("Control");
   // The page hears of keys that are let go only when the question has been answered.
   const pressed = page.keyboard.press("r").then(() => page.keyboard.up("Control"));
-  await (await askedByKey).accept();
+  await pressNamed(page, "Leave");
   await pressed;
   await expect.poll(written).toBe("");
   await enterPage();
   await page.keyboard.type("Brighter");
   await expect.poll(written).toBe("Brighter");
 
-  // Running work is asked about first, however late the window's own page is.
+  // It is asked about running work, however late the window's own page is.
   await page.focus(".browser-address input");
   await runCommand(page, "new terminal");
   await page.waitForSelector(`${shown} .xterm textarea:focus`);
@@ -1131,13 +1104,15 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await page.close({ runBeforeUnload: true });
   await busy;
   await pressNamed(page, "Keep Running");
+  // One question tells of both.
   await page.close({ runBeforeUnload: true });
-  await page.locator('aria/Stop and Close[role="button"]').wait();
-  await pressNamed(page, "Stop and Close");
-  await pressNamed(page, "Cancel");
+  await pressNamed(page, "Keep Running");
+  await page.waitForSelector('aria/Keep Running[role="button"]', { hidden: true });
+  expect(await page.$('aria/Stay[role="button"]')).toBeNull();
   expect(await written()).toBe("Brighter");
   await page.locator('.dock-tab [data-tip="Browser"]').click();
-  await (await askedOn("Reload")).accept();
+  await press("Reload");
+  await pressNamed(page, "Leave");
   await expect.poll(written).toBe("");
   await closeTab(await page.$(".dock-tab.is-active button"));
 });
@@ -1170,7 +1145,7 @@ it("closes a page that guards its text and is stuck", async () => {
   await page.keyboard.type("Brighter");
   await computeForever(found());
   await pressElement(page, `${shown} [aria-label="Close browser"]`);
-  await pressNamed(page, "Close Anyway");
+  await pressNamed(page, "Leave Anyway");
   await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
 });
 

@@ -11,7 +11,10 @@ export function registerWindowIpc(platform: Platform, getWindow: () => HostWindo
   handle(ipc, "window:toggleDevTools", () => getWindow()?.toggleDevTools());
   handle(ipc, "window:reload", () => getWindow()?.reload({ isByUser: true }));
   handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true, isByUser: true }));
-  handle(ipc, "window:stopLoading", () => getWindow()?.stopLoading());
+  handle(ipc, "window:unsavedPages", (_event, pane) =>
+    getWindow()?.unsavedPages(typeof pane === "string" ? pane : undefined),
+  );
+  handle(ipc, "window:mayLeavePage", (_event, pane) => getWindow()?.mayLeavePage(String(pane)));
   handle(ipc, "window:prepareWebPages", (_event, hostname) => getWindow()?.prepareWebPages(String(hostname)));
 
   /** They may hold secrets, so they are nowhere else meanwhile. */

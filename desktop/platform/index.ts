@@ -132,8 +132,7 @@ export function createPlatform(): Platform {
     void dialogs.message(owner, { title: `About ${name}`, message: name, detail, buttons: ["OK"] });
   }
   async function askToQuit(): Promise<boolean> {
-    for (const window of windows.all()) if (!(await window.mayClose())) return false;
-    for (const window of windows.all()) if (!(await window.leave())) return false;
+    for (const window of windows.all()) if (!(await window.mayGo())) return false;
     app.quit();
     return true;
   }

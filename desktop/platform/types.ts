@@ -120,8 +120,9 @@ export interface WindowEvents {
 /**
  * Answers what the user has to be asked before the window goes, null where nothing would be lost. The question answers
  * whether it may go; the window's page has to be able to show it. `isReload`: only the page goes, and comes back.
+ * `unsaved`: titles of web pages that would lose what was typed into them.
  */
-export type CloseGuard = (isReload: boolean) => Promise<(() => Promise<boolean>) | null>;
+export type CloseGuard = (isReload: boolean, unsaved: string[]) => Promise<(() => Promise<boolean>) | null>;
 
 /** A window with its page; created hidden. */
 export interface HostWindow {
@@ -167,7 +168,10 @@ export interface HostWindow {
   isDevToolsOpen(): boolean;
   /** Lets frames of the page show web pages as a browser does. Answers when they may. */
   prepareWebPages(hostname: string): Promise<void>;
-  stopLoading(): Promise<void>;
+  /** Titles of the web pages that would lose what was typed into them, in one pane or in all. */
+  unsavedPages(pane?: string): Promise<string[]>;
+  /** Asks the user before the page in this pane loses what was typed into it. */
+  mayLeavePage(pane: string): Promise<boolean>;
 }
 
 export type MenuRole =

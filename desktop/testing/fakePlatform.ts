@@ -50,8 +50,8 @@ export interface FakeWindow extends HostWindow {
   navigate(url: string): boolean;
   /** The page asks for a new window. */
   openWindow(url: string): void;
-  /** The user closes the window; answers whether it is gone. */
-  closeByHand(): Promise<boolean>;
+  /** The user closes the window, in which pages of these titles hold a text; answers whether it is gone. */
+  closeByHand(unsaved?: string[]): Promise<boolean>;
   /** Answers whether the shell kept the key from the page. */
   press(key: Partial<KeyInput>): boolean;
 }
@@ -63,7 +63,6 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
   let closeGuard: CloseGuard | null = null;
-  const mayClose = async () => (await (await closeGuard?.(false))?.()) ?? true;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };
@@ -110,8 +109,8 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     setCloseGuard: (guard) => {
       closeGuard = guard;
     },
-    async closeByHand() {
-      if (await mayClose()) close();
+    async closeByHand(unsaved = []) {
+      if ((await (await closeGuard?.(false, unsaved))?.()) ?? true) close();
       return destroyed;
     },
     setKeyFilter: (filter) => {
@@ -159,7 +158,8 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     toggleDevTools: () => {},
     isDevToolsOpen: () => false,
     prepareWebPages: async () => {},
-    stopLoading: async () => {},
+    unsavedPages: async () => [],
+    mayLeavePage: async () => true,
   };
   return window;
 }

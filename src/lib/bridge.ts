@@ -122,8 +122,10 @@ export const bridgeTable = {
     zoom: request("window:zoom").as<(direction: "in" | "out") => void>(),
     /** Awaited before a frame shows a web page under its own address. */
     prepareWebPages: request("window:prepareWebPages").as<(hostname: string) => void>(),
-    /** Frames stay where they are, though they were sent elsewhere. */
-    stopLoading: request("window:stopLoading").as<() => void>(),
+    /** Titles of the web pages that would lose what was typed into them, in one pane or in all. */
+    unsavedPages: request("window:unsavedPages").as<(pane?: string) => string[] | undefined>(),
+    /** Asks the user before the page in this pane loses what was typed into it. */
+    mayLeavePage: request("window:mayLeavePage").as<(pane: string) => boolean | undefined>(),
     /** For the page that comes after this one, and for it alone. */
     keepAddresses: send("window:keepAddresses").as<(addresses: PaneAddress[]) => void>(),
     takeAddresses: request("window:takeAddresses").as<() => PaneAddress[]>(),

@@ -12,6 +12,9 @@ export const FRAMED_PAGE_REFUSAL = "Tarnwick doesn't show its own services in th
 /** Each site in the pane has a host name of its own, made from the SHA-256 of the site's origin in hex digits. */
 export const framedHostLabel = (originHash: string): string => `site-${originHash.slice(0, 16)}`;
 
+/** The attribute by whose value the shell finds the frame of a pane. */
+export const PANE_FRAME = "data-pane";
+
 /** Tells the frames apart whose pages ask the user something. */
 export const ASKING_FRAME = "data-asking";
 

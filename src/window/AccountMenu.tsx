@@ -8,12 +8,13 @@ import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { nameCommands } from "../lib/format/runningCommands.ts";
 import { getAccount, maskedEmail, signOut } from "../services/account.ts";
+import { unsavedPages } from "../services/browser/index.ts";
 import { requestSettings } from "../services/buses.ts";
 import { commandsLeftRunning } from "../services/orchestrator/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { commandsInTerminals, endFormerTerminals } from "../services/terminals.ts";
 import { getCommandRuns } from "../services/userCommands.ts";
-import { getPageCommands, mayLeaveTools } from "../workbench/index.ts";
+import { getPageCommands } from "../workbench/index.ts";
 
 /** What signing in or out ends beside agents and terminals: it starts the local service anew, and leaves the view. */
 export async function commandsOfSignIn(): Promise<string[]> {
@@ -31,7 +32,7 @@ export function useSignOut(): () => void {
     const agents = busy.length === 1 ? "one agent" : `${busy.length} agents`;
     const commands = nameCommands([...(await commandsInTerminals()), ...(await commandsOfSignIn())]);
     const ended = busy.length > 0 ? [agents, ...commands] : commands;
-    if (!(await mayStop(ended, "Signing out", "Stop and Sign Out")) || !(await mayLeaveTools())) return;
+    if (!(await mayStop(ended, "Signing out", "Stop and Sign Out", await unsavedPages()))) return;
     for (const { id } of busy) fleet.cancel(id);
     endFormerTerminals();
     signOut();

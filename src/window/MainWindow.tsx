@@ -6,9 +6,9 @@ import { mayStop, showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
 import { nameCommands } from "../lib/format/runningCommands.ts";
 import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
+import { unsavedPages } from "../services/browser/index.ts";
 import { takeOverTerminals } from "../services/terminals.ts";
 import { askForTrustBy } from "../services/workspace/folderTrust.ts";
-import { mayLeaveTools } from "../workbench/index.ts";
 import { commandsOfSignIn } from "./AccountMenu.tsx";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
@@ -33,8 +33,7 @@ onSignInEnded(() =>
       label: "Sign In Again",
       async run() {
         const ended = nameCommands(await commandsOfSignIn());
-        if (!(await mayStop(ended, "Signing in again", "Stop and Sign In")) || !(await mayLeaveTools()))
-          return;
+        if (!(await mayStop(ended, "Signing in again", "Stop and Sign In", await unsavedPages()))) return;
         // What runs in terminals needs no account.
         await takeOverTerminals();
         signOut();

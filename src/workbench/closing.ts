@@ -1,5 +1,5 @@
 /** Nobody loses a running program or a typed text to a click: whatever closes a tool asks here first. */
-import { confirmAction, mayStop } from "../app/notices/notices.ts";
+import { mayStop } from "../app/notices/notices.ts";
 import { focusNextFrame } from "../app/popup/dismiss.ts";
 import { createState } from "../lib/createState.ts";
 import { nameCommands } from "../lib/format/runningCommands.ts";
@@ -10,8 +10,6 @@ interface Tool {
   running?(): Promise<string[]>;
   /** Asks the user where a typed text would be lost. */
   mayLeave?(): Promise<boolean>;
-  /** Whether it would ask then. */
-  wouldAsk?(): Promise<boolean>;
   focus?(): void;
 }
 
@@ -23,21 +21,6 @@ export function guardTool(name: string, tool: Tool): () => void {
   return () => {
     if (tools.get(name) === tool) tools.delete(name);
   };
-}
-
-/**
- * Before all of them go at once: one question for all, which leaves every tool as it is. What runs in them is asked about
- * together with all else that ends.
- */
-export async function mayLeaveTools(): Promise<boolean> {
-  const answers = await Promise.all([...tools.values()].map((tool) => tool.wouldAsk?.()));
-  if (!answers.some(Boolean)) return true;
-  return confirmAction({
-    title: "Leave anyway?",
-    message: "Changes you made in web pages may not be saved.",
-    confirmLabel: "Leave",
-    danger: true,
-  });
 }
 
 /** What is typed next is meant for it, once it is on the screen: not for the button that led there. */

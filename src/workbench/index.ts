@@ -1,7 +1,7 @@
 /** The tools that are docked beside the conversations, and the files that are open in the editor layout. */
 
 export { type FileRequest, wholeRoot } from "../app/documents/filePlaces.ts";
-export { getPageCommands, mayLeaveTools, onPageCommandsChange, turnToTool } from "./closing.ts";
+export { getPageCommands, onPageCommandsChange, turnToTool } from "./closing.ts";
 export { DockColumn } from "./dock/DockColumn.tsx";
 export {
   type DockState,

@@ -3,7 +3,7 @@ import { WITHOUT_CALLS } from "../../../src/lib/canvas/canvasRules.ts";
 import type { ContextPoint, FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
-import { PAGE_DIALOGS } from "./pageDialogs.ts";
+import { PAGE_DIALOGS, WORDS_EVENT } from "./pageDialogs.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 
@@ -14,6 +14,8 @@ interface FrameEvents {
   key(key: PageKey): void;
   /** At its place in the page that is looked at. */
   rightClick(point: ContextPoint, refocus: () => Promise<unknown>): void;
+  /** The page in this frame tells the user something, and waits for no answer. */
+  words(frameId: string, host: string, words: string): void;
 }
 
 /** Where something in a frame lies in the page, or in the outermost frame that shares its process. */
@@ -24,7 +26,7 @@ async function placeOf(session: CDPSession, frameId: string, point: ContextPoint
   return { ...point, x: point.x + left, y: point.y + top };
 }
 
-function followRightClicks(session: CDPSession, ownFrame: string, events: FrameEvents): void {
+function followFrames(session: CDPSession, ownFrame: string, pages: WebPages, events: FrameEvents): void {
   const frames = new Map<number, string>();
   session.on("Runtime.executionContextCreated", ({ context }) => {
     if (context.name === SURFACE_WORLD) frames.set(context.id, context.auxData.frameId);
@@ -37,6 +39,8 @@ function followRightClicks(session: CDPSession, ownFrame: string, events: FrameE
     const frameId = frames.get(executionContextId);
     if (name !== SURFACE_BINDING || !frameId) return;
     const message = JSON.parse(payload) as FromSurface;
+    if (message.type === "typed") return pages.typedInto(frameId);
+    if (message.type === "words") return events.words(frameId, message.host, message.words);
     if (message.type !== "context") return;
     const { point } = message;
     const place = frameId === ownFrame ? point : await placeOf(session, frameId, point).catch(() => null);
@@ -63,7 +67,7 @@ export async function watchFrames(
   events: FrameEvents & { isWindow?: boolean },
 ): Promise<void> {
   pages.watch(session, ownFrame, events.isWindow ?? false);
-  followRightClicks(session, ownFrame, events);
+  followFrames(session, ownFrame, pages, events);
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = session.connection()?.session(sessionId);
     if (!frame) return;
@@ -87,7 +91,7 @@ export async function watchFrames(
       );
     Promise.all([
       frame.send("Page.enable"),
-      watchFrames(frame, pages, targetInfo.targetId, { key: events.key, rightClick }),
+      watchFrames(frame, pages, targetInfo.targetId, { ...events, rightClick, isWindow: false }),
       frame.send("Runtime.enable"),
       frame.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
       frame.send("Runtime.runIfWaitingForDebugger"),
@@ -97,7 +101,7 @@ export async function watchFrames(
   });
   await Promise.all([
     session.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: frameScript(SURFACE_BINDING),
+      source: frameScript(SURFACE_BINDING, WORDS_EVENT),
       worldName: SURFACE_WORLD,
     }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: KEEP_CALLS_OUT }),

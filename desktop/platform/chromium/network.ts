@@ -5,7 +5,6 @@ import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
 import {
   BLOCKING_PATH,
-  NOWHERE,
   type ProductScheme,
   schemeOf,
   toBrowserOrigin,
@@ -109,7 +108,6 @@ export function createNetwork(): Network {
   ) {
     const { url, method } = paused.request;
     const abort = { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
-    if (url === NOWHERE) return abort;
     const { pathname, origin, host } = new URL(url);
     // A foreign page can post to this address too, but not under the name of the origin.
     if (pathname === BLOCKING_PATH && method === "POST" && paused.request.headers.Origin === origin) {

@@ -12,9 +12,6 @@ export const APP_ORIGIN = UI_ORIGIN;
 /** Answered inside the browser under every origin: the asking script stands still until the shell has an answer. */
 export const BLOCKING_PATH = "/.tarnwick-blocking";
 
-/** Whoever is led there stays where they are, but has been asked whether they may go. */
-export const NOWHERE = "https://nowhere.tarnwick.localhost/";
-
 const ORIGINS = [
   { scheme: "app", host: "bundle", origin: APP_ORIGIN },
   { scheme: "artifact", host: "localhost", origin: ARTIFACT_ORIGIN },

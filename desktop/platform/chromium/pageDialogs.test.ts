@@ -30,6 +30,21 @@ test("a page asks until it is told to stop, and nothing once it has gone", async
   expect(show).toHaveBeenCalledTimes(2);
 });
 
+test("whoever presses twice is asked once before a page goes, also one that was told to stop", async () => {
+  const show = vi.fn(async ({ buttons }: { buttons: string[] }) => ({
+    button: buttons.length - 1,
+    text: "",
+  }));
+  const { ask } = createPageQuestions(show);
+  const page = {};
+  for (const _ of [1, 2]) await ask("a", question, stays(page));
+  const leave = () => ask("a", { ...question, kind: "leave" }, stays(page));
+  expect(await Promise.all([leave(), leave()])).toEqual([true, true]);
+  expect(show).toHaveBeenCalledTimes(3);
+  expect(await leave()).toBe(true);
+  expect(show).toHaveBeenCalledTimes(4);
+});
+
 test("only a question that the user sees keeps its page waiting", async () => {
   const answer = Promise.withResolvers<{ button: number; text: string }>();
   const show = vi.fn(() => answer.promise);

@@ -337,6 +337,7 @@ export function pageScript(config: PageConfig, table: typeof bridgeTable): strin
 /** In frames, which have no bridge: what the framed page leaves unused reaches the shell's menus all the same. */
 function watchFrame(
   binding: string,
+  wordsEvent: string,
   takeClick: typeof takeRightClick,
   meant: typeof meantKey,
   isHidden: typeof isHiddenCommand,
@@ -376,6 +377,16 @@ function watchFrame(
     const pressed = { key, code: key, control: false, meta: false, alt: true, shift: false };
     post(JSON.stringify({ type: "key", key: pressed }));
   });
+  const onInput = ({ isTrusted }: Event) => {
+    if (!isTrusted) return;
+    window.removeEventListener("input", onInput, true);
+    post(JSON.stringify({ type: "typed" }));
+  };
+  window.addEventListener("input", onInput, true);
+  window.addEventListener(wordsEvent, (event) => {
+    const { detail: words } = event as CustomEvent<string>;
+    post(JSON.stringify({ type: "words", host: location.host, words }));
+  });
   // For mail programs and the like: instead of the page, the browser would show that it can't show them.
   window.navigation.addEventListener("navigate", (event) => {
     if (!/^(https?|about|blob|data):/.test(event.destination.url)) event.preventDefault();
@@ -389,5 +400,5 @@ function watchFrame(
   });
 }
 
-export const frameScript = (binding: string): string =>
-  `(${watchFrame})(${JSON.stringify(binding)}, ${takeRightClick}, ${meantKey}, ${isHiddenCommand});`;
+export const frameScript = (binding: string, wordsEvent: string): string =>
+  `(${watchFrame})(${JSON.stringify(binding)}, ${JSON.stringify(wordsEvent)}, ${takeRightClick}, ${meantKey}, ${isHiddenCommand});`;

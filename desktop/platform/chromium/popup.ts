@@ -1,21 +1,15 @@
 /** Windows that web pages opened, for a sign-in for instance: the pages' own, but with none of the browser's menus. */
-import { wait } from "../../../src/lib/wait.ts";
 import { createSurface } from "../drawn/surface.ts";
 import type { Browser, CDPSession } from "./browser.ts";
 import { runEditCommand } from "./editCommand.ts";
-import { NOWHERE } from "./origins.ts";
+import { askPage } from "./unsavedPages.ts";
 import type { WebPages } from "./webPages.ts";
-
-/** A page that never stops computing can't ask. */
-const ASK_MS = 5000;
 
 export interface Popups {
   opened(targetId: string): void;
   closed(targetId: string): void;
-  /** Ends what the browser asks there, as it keeps every other window from asking. */
-  stay(): Promise<void>;
   /** Titles of those that go with this window and hold what the user would lose. */
-  guardedIn(topFrame: string): Promise<string[]>;
+  unsaved(topFrame: string): Promise<string[]>;
   /** Unasked. */
   closeWith(topFrame: string): void;
 }
@@ -35,28 +29,6 @@ async function cover(session: CDPSession): Promise<void> {
   ]);
 }
 
-const stay = (session: CDPSession) =>
-  session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
-
-/**
- * Whether its page would ask the user to stay, as for a text that was typed into it. It does stay. Whoever closes it
- * for another window's sake asks in its place: the browser shows one such question at a time, and queues all others.
- */
-async function isGuarded(session: CDPSession): Promise<boolean> {
-  // Behind another dialog it would go unasked.
-  await stay(session);
-  let asks = false;
-  const answer = ({ type }: { type: string }) => {
-    asks ||= type === "beforeunload";
-    void stay(session);
-  };
-  session.on("Page.javascriptDialogOpening", answer);
-  const led = session.send("Page.navigate", { url: NOWHERE }).catch(() => {});
-  await Promise.race([led, wait(ASK_MS)]);
-  session.off("Page.javascriptDialogOpening", answer);
-  return asks;
-}
-
 export function createPopups(browser: Browser, pages: WebPages): Popups {
   const sessions = new Map<string, Promise<CDPSession | null>>();
 
@@ -72,18 +44,15 @@ export function createPopups(browser: Browser, pages: WebPages): Popups {
       );
     },
     closed: (targetId) => void sessions.delete(targetId),
-    async stay() {
-      for (const session of await Promise.all(sessions.values())) if (session) await stay(session);
-    },
-    async guardedIn(topFrame) {
-      const titles: string[] = [];
-      for (const targetId of pages.openedFrom(topFrame)) {
+    async unsaved(topFrame) {
+      const asked = pages.openedFrom(topFrame).map(async (targetId) => {
         const session = await sessions.get(targetId);
-        if (!session || !(await isGuarded(session))) continue;
+        const title = session ? await askPage(session) : "";
+        if (title !== null) return title;
         const found = await browser.session.send("Target.getTargetInfo", { targetId }).catch(() => null);
-        if (found) titles.push(found.targetInfo.title);
-      }
-      return titles;
+        return found?.targetInfo.title ?? "";
+      });
+      return (await Promise.all(asked)).filter(Boolean);
     },
     closeWith(topFrame) {
       for (const targetId of pages.openedFrom(topFrame))

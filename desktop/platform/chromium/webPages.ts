@@ -16,6 +16,7 @@ import type { Companion } from "./companion.ts";
 import { createFormRules } from "./formRules.ts";
 import { APP_ORIGIN, BLOCKING_PATH, schemeOf } from "./origins.ts";
 import { createPageCookies } from "./pageCookies.ts";
+import { askPage, type UnsavedPage } from "./unsavedPages.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type ExtraInfo = Protocol.Network.ResponseReceivedExtraInfoEvent;
@@ -28,6 +29,10 @@ interface ShownFrame {
   isRepeating?: boolean;
   /** Its next page is asked for and may be slow to come. */
   isWaiting?: boolean;
+  /** Somebody has typed into the page that the window holds there, or into a frame of it. */
+  isTyped?: boolean;
+  /** The page didn't answer when it was last asked. */
+  isStuck?: boolean;
 }
 type Answer = { method: "Fetch.failRequest" | "Fetch.fulfillRequest"; params: object };
 
@@ -38,10 +43,10 @@ export interface WebPages {
   prepare(session: CDPSession): Promise<void>;
   /** Ends scripts that keep all pages of this host from loading: a loop without end, as a developer's page may have. */
   endStuck(hostname: string): Promise<void>;
-  /** Whether all pages could ask for what was typed into them. One that computes without end can't. */
-  areAwake(): Promise<boolean>;
-  /** Whether a page in a frame has been silent ever since, and may only now hear that the window was to go. */
-  isBehind(frameId: string): boolean;
+  /** Notes it for the case that the page can't be asked. */
+  typedInto(frameId: string): void;
+  /** The pages in this frame that hold what the user would lose, or in all frames of the window. */
+  unsaved(frameId: string): Promise<UnsavedPage[]>;
   /** Looks at a reply before the page gets it; answers what it gets instead. `readBody`: in Base64. */
   answerFor(paused: Paused, readBody: () => Promise<string>): Promise<Answer | null>;
   /** Looks at a page's request before it goes; answers what is done with it instead. */
@@ -150,8 +155,6 @@ const EXTRA_PATIENCE_MS = 50;
 const KEPT_EXTRAS = 500;
 /** A page that says nothing for so long is stuck. */
 const ANSWER_MS = 5000;
-/** Whoever closes the window waits for it. */
-const ASK_MS = 2000;
 
 const hearFrom = (session: CDPSession): Promise<boolean> =>
   session.send("Runtime.evaluate", { expression: "0" }).then(
@@ -168,7 +171,6 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   let windowSession: CDPSession | undefined;
   /** Of frames with a process of their own, which those of one host share. */
   const sessions = new Map<string, CDPSession>();
-  const silent = new Set<string>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
   const popups = new Map<string, string>();
   const extras = new Map<string, ExtraInfo>();
@@ -202,8 +204,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     const addresses = [frame.url, frame.nextUrl ?? ""].filter(isWebPage);
     if (addresses.length > 0)
       return host === "" || addresses.some((address) => new URL(address).host === host);
-    // Without an address it belongs to the page around it. The window empties its own frames to close them.
-    return topFrames.has(frame.parent) ? frame.url !== "about:blank" : isAt(frame.parent, host);
+    // Without an address it belongs to the page around it.
+    return topFrames.has(frame.parent) || isAt(frame.parent, host);
   }
 
   function isLeaving(frameId: string): boolean {
@@ -217,6 +219,19 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     frame.isLeaving = false;
     frame.isWaiting = false;
     stay(frame.parent);
+  }
+
+  async function endStuck(hostname = ""): Promise<void> {
+    const ending = [...sessions].map(async ([frameId, session]) => {
+      const frame = frames.get(frameId);
+      if (URL.parse(frame?.url ?? "")?.hostname !== hostname) return;
+      const ended = answerWithin(ANSWER_MS, hearFrom(session), false).then(async (yes) => {
+        if (!yes) await session.send("Runtime.terminateExecution").catch(() => {});
+      });
+      // The browser keeps back meanwhile what such a frame is told: its silence means nothing.
+      if (!frame?.isWaiting) await ended;
+    });
+    await Promise.all(ending);
   }
 
   /** What the pane shows under another name has that one in the windows of its pages, too: they talk to each other. */
@@ -270,16 +285,16 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         const frame = frames.get(frameId);
         if (frame) Object.assign(frame, { isLeaving: false, isWaiting: false });
       });
-      session.on("Page.javascriptDialogClosed", ({ frameId, result }) => {
-        if (!result) stay(frameId);
-      });
       session.on("Page.frameNavigated", ({ frame }) => {
         if (frame.parentId) frames.set(frame.id, { parent: frame.parentId, url: frame.url });
       });
       session.on("Page.frameDetached", ({ frameId, reason }) => {
         if (reason !== "remove") return;
+        const frame = frames.get(frameId);
         frames.delete(frameId);
         sessions.delete(frameId);
+        // Its script runs on without it as long as the host has other pages, which it holds up.
+        if (frame?.isStuck) void endStuck(URL.parse(frame.url)?.hostname);
       });
       session.on("Network.responseReceivedExtraInfo", (extra) => {
         extras.set(extra.requestId, extra);
@@ -292,28 +307,23 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     async prepare(session) {
       await Promise.all([rules, enable(session)]);
     },
-    async endStuck(hostname) {
-      const ending = [...sessions].map(async ([frameId, session]) => {
-        const frame = frames.get(frameId);
-        if (URL.parse(frame?.url ?? "")?.hostname !== hostname) return;
-        const ended = answerWithin(ANSWER_MS, hearFrom(session), false).then(async (yes) => {
-          if (!yes) await session.send("Runtime.terminateExecution").catch(() => {});
-        });
-        // The browser keeps back meanwhile what such a frame is told: its silence means nothing.
-        if (!frame?.isWaiting) await ended;
-      });
-      await Promise.all(ending);
+    endStuck,
+    typedInto(frameId) {
+      const page = pageOf(frameId);
+      if (page) page.isTyped = true;
     },
-    async areAwake() {
-      const answers = [...sessions].map(([id, session]) => {
-        if (frames.get(id)?.isWaiting) return true;
-        silent.add(id);
-        const answer = hearFrom(session).finally(() => silent.delete(id));
-        return answerWithin(ASK_MS, answer, false);
+    async unsaved(frameId) {
+      const asked = [...sessions].map(async ([id, session]): Promise<UnsavedPage[]> => {
+        const page = pageOf(id);
+        // Whoever is on the way out was asked before, and its silence means nothing.
+        if (!page || page.isWaiting || !(frameId === page.parent || frameId === heldFrameOf(id))) return [];
+        const title = await askPage(session);
+        page.isStuck = title === null;
+        if (title !== null) return title ? [{ title, isStuck: false }] : [];
+        return page.isTyped ? [{ title: URL.parse(page.url)?.host ?? "", isStuck: true }] : [];
       });
-      return (await Promise.all(answers)).every(Boolean);
+      return (await Promise.all(asked)).flat();
     },
-    isBehind: (frameId) => silent.has(frameId) || silent.has(heldFrameOf(frameId) ?? ""),
     async answerFor(paused, readBody) {
       const { requestId, frameId, networkId, request, resourceType, responseErrorReason } = paused;
       const isDocument = resourceType === "Document";

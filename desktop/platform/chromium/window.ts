@@ -1,7 +1,7 @@
 /** One window: an `--app` window of the browser with its page. */
 import type { Protocol } from "puppeteer-core";
 import { bridgeTable } from "../../../src/lib/bridge.ts";
-import { ASKING_FRAME } from "../../../src/lib/framedPage.ts";
+import { ASKING_FRAME, PANE_FRAME } from "../../../src/lib/framedPage.ts";
 import { answerWithin } from "../../../src/lib/wait.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
@@ -24,7 +24,7 @@ import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";
 import type { RequestingWindow } from "./network.ts";
 import { BLOCKING_PATH, toBrowserUrl, toProductUrl } from "./origins.ts";
-import { createPageQuestions } from "./pageDialogs.ts";
+import { createPageQuestions, type PageQuestion } from "./pageDialogs.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
 import type { Popups } from "./popup.ts";
@@ -63,12 +63,10 @@ export interface ChromiumWindow {
   host: HostWindow;
   surface: Surface;
   hasMenuBar: boolean;
-  /** Asks whoever guards the window. */
-  mayClose(): Promise<boolean>;
-  /** Web pages in it may ask for what was typed. Whether it has closed. */
-  leave(): Promise<boolean>;
-  /** As its own button does: first whoever guards it may ask, then its web pages. */
-  close(): Promise<boolean>;
+  /** Asks once whether the user agrees to what would be lost with the window. */
+  mayGo(): Promise<boolean>;
+  /** As its own button does. */
+  close(): Promise<void>;
   /** The application ends: nobody is asked any more, but its pages still keep what was typed last. */
   end(): Promise<void>;
   edit(command: EditCommand): void;
@@ -94,13 +92,10 @@ interface Connection extends OpenedWindow {
   link: PageLink;
 }
 
-const LEAVE_MS = 5000;
-const TELL_MS = 500;
 /** A window that never stops computing goes all the same. */
-const MAKE_ROOM_MS = 1000;
+const LEAVE_MS = 5000;
 /** Shorter than whoever ends the application waits for all of it. */
 const END_MS = 2000;
-const ANSWERED = "This page's own rules let it wait for no answer, so it was told “Cancel”.";
 
 function toPageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
   const reasons: [RegExp, PageGone["reason"]][] = [
@@ -127,22 +122,6 @@ async function enableScripts(session: CDPSession): Promise<void> {
   await session.send("Runtime.enable");
 }
 
-/** Remembers that it was asked, until the answer brings a new one. */
-const CLOSE_WATCH = `(function watch(event) {
-  watch.wasAsked = true;
-  event.preventDefault();
-})`;
-
-/**
- * The browser asks all documents of a window that closes, but only the one of a frame that is led elsewhere. The
- * window's own one may be busy: it was asked before, so it also answers that first.
- */
-async function isAskedToClose(session: CDPSession): Promise<boolean> {
-  const expression = "window.onbeforeunload?.wasAsked === true";
-  const answer = await session.send("Runtime.evaluate", { expression }).catch(() => null);
-  return answer?.result.value === true;
-}
-
 /**
  * The browser tells a page nothing when a frame in it stays as it is, after a download for instance, so that it would
  * wait for the frame's next page forever.
@@ -158,34 +137,12 @@ async function runInHolder(session: CDPSession, frameId: string, script: string)
   await session.send("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration });
 }
 
-/** The browser takes all its dialogs away when a frame gets a page in another process. */
-const END_DIALOGS = `{
-  const frame = document.createElement("iframe");
-  Object.assign(frame, { hidden: true, sandbox: "", srcdoc: "<p>", onload: () => frame.remove() });
-  document.body.append(frame);
-}`;
-
-/** What the user has agreed to lose asks for nothing any more, however busy it is. */
-const DROP_PAGES = 'for (const frame of document.querySelectorAll("iframe")) frame.remove()';
-
-/**
- * Whoever asks again meanwhile gets the same answer. It says nothing of the other way to go, closed or loaded anew, which
- * has to wait.
- */
-function createDecision() {
-  let current: { isReload: boolean; answer: Promise<boolean> } | null = null;
-  return {
-    isOpen: () => current !== null,
-    async make(isReload: boolean, ask: () => Promise<boolean>): Promise<boolean> {
-      current ??= {
-        isReload,
-        answer: ask().finally(() => {
-          current = null;
-        }),
-      };
-      return current.isReload === isReload && current.answer;
-    },
-  };
+/** The frame that the window's page knows by this name. */
+async function frameNamed(session: CDPSession, name: string): Promise<string | undefined> {
+  const expression = `document.querySelector("iframe[${PANE_FRAME}=" + CSS.escape(${JSON.stringify(name)}) + "]")`;
+  const { result } = await session.send("Runtime.evaluate", { expression });
+  if (!result.objectId) return undefined;
+  return (await session.send("DOM.describeNode", { objectId: result.objectId })).node.frameId;
 }
 
 let lastId = 0;
@@ -223,18 +180,13 @@ export function createChromiumWindow(
   let connected: Connection | null = null;
   let devTools: string | null = null;
   let closeGuard: CloseGuard | null = null;
-  /** The page is about to make room for another one, until that is requested. */
-  let isDeparting = false;
-  /** Whether the dialog that the browser shows is about that. */
-  let isAskedToLeave = false;
-  let isDialogOpen = false;
-  /** One has come while another was open: the browser goes on showing one of them when both are answered. */
-  let isDialogLeft = false;
-  /** The window is on its way, which a web page in it may still bar. */
-  let attempt: { go(): void; end(hasGone: boolean): void } | null = null;
-  let isEnding = false;
-  const aboutWork = createDecision();
-  const aboutPages = createDecision();
+  /** What the window's own page is about to give way to. The browser tells of that before it asks. */
+  let departure: "reload" | "elsewhere" | null = null;
+  /** What the user is asked before the window goes, or its page is loaded anew. */
+  let question: { isReload: boolean; answer: Promise<boolean> } | null = null;
+  /** It goes: nobody is asked any more. */
+  let isLetGo = false;
+  const closed = Promise.withResolvers<void>();
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -257,7 +209,7 @@ export function createChromiumWindow(
   const requesting: RequestingWindow = {
     embeddedViews: options.embeddedViews ?? false,
     async mayNavigate(target) {
-      isDeparting = false;
+      departure = null;
       if (!policy || target === expectedUrl.replace(/#.*/, "")) return true;
       const address = toProductUrl(target);
       if (policy.allowNavigation(address)) return true;
@@ -275,25 +227,31 @@ export function createChromiumWindow(
     async maySendAgain(frameId, host) {
       const pages = connected?.pages;
       if (!pages?.isRepeating(frameId)) return true;
-      const message = "What it did before, such as an order, may then happen twice.";
-      const question = { kind: "resend", message, value: "" } as const;
-      const state = { mark: "", pageNow: () => pages.pageOf(frameId), isLeaving: () => false };
-      const yes = await questions.ask(host, question, state);
+      const yes = await askForPage("resend", frameId, host);
       if (!yes) frameStayed(frameId);
-      return yes === true;
+      return yes;
     },
     async askFor(frameId, host, question) {
       const pages = connected?.pages;
       const mark = pages?.heldFrameOf(frameId) ?? "";
       const setMark = `this.setAttribute("${ASKING_FRAME}", "${mark}")`;
       if (connected && mark) await runInHolder(connected.session, mark, setMark).catch(() => {});
-      return questions.ask(host, question, {
+      const isOnItsWay = question.kind === "leave";
+      const answer = await questions.ask(host, question, {
         mark,
         pageNow: () => (pages?.isAt(frameId, host) ? pages.pageOf(frameId) : undefined),
-        isLeaving: () => pages?.isLeaving(frameId) ?? false,
+        isLeaving: () => !isOnItsWay && (pages?.isLeaving(frameId) ?? false),
       });
+      if (isOnItsWay && !answer) frameStayed(mark || frameId);
+      return answer;
     },
   };
+
+  /** Something that the user has asked for would cost what a page holds. */
+  async function askForPage(kind: PageQuestion["kind"], frameId: string, host = ""): Promise<boolean> {
+    const state = { mark: "", pageNow: () => connected?.pages.pageOf(frameId), isLeaving: () => false };
+    return (await questions.ask(host, { kind, message: "", value: "" }, state)) === true;
+  }
 
   function frameStayed(frameId: string): void {
     connected?.pages.stay(frameId);
@@ -315,63 +273,35 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, { targetId, blankUrl, pages }: OpenedWindow, link: PageLink): void {
+  function listen(session: CDPSession, { targetId, blankUrl }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
-    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-      isDeparting ||= frameId === targetId;
-    });
+    const depart = (frameId: string, isReload: boolean) => {
+      if (frameId === targetId) departure = isReload ? "reload" : "elsewhere";
+    };
+    session.on("Page.frameRequestedNavigation", ({ frameId, reason }) =>
+      depart(frameId, reason === "reload"),
+    );
     session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
       // The application's own steps back stay within its page.
-      isDeparting ||= frameId === targetId && !/sameDocument$/i.test(navigationType);
+      if (!/sameDocument$/i.test(navigationType)) depart(frameId, navigationType.startsWith("reload"));
     });
-    session.on("Page.javascriptDialogOpening", ({ type, frameId, url, message }) => {
-      isAskedToLeave = type === "beforeunload";
-      isDialogLeft ||= isDialogOpen;
-      isDialogOpen = true;
-      const isWebPage = frameId !== targetId;
-      const answer = (accept: boolean) =>
-        session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-      if (!isAskedToLeave) {
-        if (!isWebPage) return;
-        // While the browser shows it, the window would close unasked.
-        const told = type === "alert" ? message : `${message}\n\n${ANSWERED}`;
-        const question = { kind: "alert", message: told, value: "" } as const;
-        answer(false)
-          .then(() => requesting.askFor(frameId, new URL(url).host, question))
-          .catch(() => {});
-        return;
-      }
-      if (isEnding) return void answer(true);
-      // The browser would ask for one page after another, and close the window unasked at the next press on its button.
-      if (aboutWork.isOpen() || aboutPages.isOpen() || pages.isBehind(frameId)) void refuseDialogs();
-      // A page that only leaves its frame asks the user by itself.
-      else if (isWebPage) {
-        if (isDeparting || !closeGuard) return;
-        const isClosing = isAskedToClose(session);
-        void isClosing.then((yes) => yes && close());
-        // A busy window can't tell yet. Staying does no harm, while the next press would end all.
-        void answerWithin(TELL_MS, isClosing, true).then((yes) => (yes ? refuseDialogs() : undefined));
-      } else if (isDeparting) void answer(true);
+    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+      if (type !== "beforeunload") return;
+      // A link's address is refused later, and the page stays.
+      const accept = isLetGo || departure === "elsewhere" || frameId !== targetId;
+      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      if (accept) return;
+      if (departure === "reload") void host.reload({ isByUser: true });
       else void close();
-    });
-    session.on("Page.javascriptDialogClosed", ({ result, frameId }) => {
-      isDialogOpen = false;
-      if (result || !isAskedToLeave) return;
-      isDeparting = false;
-      void guardPage();
-      // The window's own document was still to answer an earlier press.
-      if (frameId === targetId) attempt?.go();
-      else attempt?.end(false);
-      // It may be a frame within the page that asked for its text.
-      endLoading(session, pages.heldFrameOf(frameId) ?? frameId).catch(() => {});
+      departure = null;
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
-      isDeparting = false;
+      departure = null;
+      isLetGo = false;
       isArriving = true;
-      attempt?.end(true);
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
       void guardPage();
     });
@@ -408,6 +338,9 @@ export function createChromiumWindow(
       watchFrames(session, side.pages, targetId, {
         key: surface.pressInFrame,
         rightClick: surface.showContextMenu,
+        words(frameId, host, message) {
+          void requesting.askFor(frameId, host, { kind: "alert", message, value: "" }).catch(() => {});
+        },
         isWindow: true,
       }),
       options.bridge && context.storage.watch(session, () => bridgeOrigin),
@@ -450,36 +383,45 @@ export function createChromiumWindow(
     if (connected) runEditCommand(connected.session, command).catch(() => {});
   }
 
-  /** What the browser asks would stand before the shell's own questions. */
-  async function refuseDialogs(): Promise<void> {
-    if (!connected) return;
-    const { popups, session } = connected;
-    await popups.stay();
-    await session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
-    if (!isDialogLeft) return;
-    isDialogLeft = false;
-    session.send("Runtime.evaluate", { expression: END_DIALOGS }).catch(() => {});
-  }
-  async function askGuard(isReload: boolean): Promise<boolean> {
-    await refuseDialogs();
-    const ask = await closeGuard?.(isReload);
+  async function ask(isReload: boolean): Promise<boolean> {
+    if (!connected) return true;
+    const { pages, popups, targetId } = connected;
+    const [held, opened] = await Promise.all([
+      pages.unsaved(targetId),
+      // Web pages in windows of their own go with this one.
+      isReload ? [] : popups.unsaved(targetId),
+    ]);
+    const put = await closeGuard?.(isReload, [...held.map(({ title }) => title), ...opened]);
     // Once it has gone by itself, whoever ended it is asked in the next one.
-    return !destroyed && ((await ask?.()) ?? true);
+    return !destroyed && ((await put?.()) ?? true);
   }
-  /** Whoever asks about web pages has asked about running work before. */
-  const mayClose = async (isReload = false) =>
-    aboutPages.isOpen() || aboutWork.make(isReload, () => askGuard(isReload));
-  const close = async () => (await mayClose()) && leave();
-  /**
-   * The system's own button closes the browser's window, which asks only for its page's sake: once for all documents
-   * in it, so that this one makes room for the others when the window may go or is loaded anew.
-   */
-  async function guardPage(isGuarded = closeGuard !== null && !attempt): Promise<void> {
-    const expression = `window.onbeforeunload = ${isGuarded ? CLOSE_WATCH : "null"}`;
+  /** Whoever asks again meanwhile gets the same answer, which says nothing of the other way to go. */
+  async function mayGo(isReload = false): Promise<boolean> {
+    question ??= {
+      isReload,
+      answer: ask(isReload).finally(() => {
+        question = null;
+      }),
+    };
+    return question.isReload === isReload && question.answer;
+  }
+  /** Its documents learn that they end, unlike those of a browser that ends as a whole. */
+  async function go(patience = LEAVE_MS): Promise<void> {
+    isLetGo = true;
+    connected?.session.send("Page.close").catch(() => {});
+    if (connected) await answerWithin(patience, closed.promise, undefined);
+    destroy();
+  }
+  async function close(): Promise<void> {
+    if (await mayGo()) await go();
+  }
+  /** The system's own button closes the browser's window, which asks only for its page's sake. */
+  async function guardPage(): Promise<void> {
+    const expression = `window.onbeforeunload = ${closeGuard && "(event) => event.preventDefault()"}`;
     await connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
   }
 
-  function markClosed(wasLetGo = attempt !== null): void {
+  function markClosed(): void {
     if (destroyed) return;
     destroyed = true;
     frame.dispose();
@@ -487,66 +429,16 @@ export function createChromiumWindow(
     connected?.popups.closeWith(connected.targetId);
     surface.dispose();
     loading?.reject(new Error("The window was closed."));
-    attempt?.end(true);
+    closed.resolve();
     events.emit("closed");
-    context.closed(wasLetGo);
+    context.closed(isLetGo);
   }
   function destroy(): void {
+    isLetGo = true;
     connection
       .then(({ browser, targetId }) => browser.session.send("Target.closeTarget", { targetId }))
       .catch(() => {});
-    markClosed(true);
-  }
-
-  /** Its documents learn that they end, unlike those of a browser that ends as a whole. Answers whether it has gone. */
-  async function tryToGo(
-    { session }: Connection,
-    { isReload = false, ignoreCache = false, isAgreed = false },
-  ): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<boolean>();
-    const go = () => {
-      const gone = isReload ? session.send("Page.reload", { ignoreCache }) : session.send("Page.close");
-      gone.catch(() => {});
-    };
-    attempt = { go, end: resolve };
-    const dropped = isAgreed && session.send("Runtime.evaluate", { expression: DROP_PAGES }).catch(() => {});
-    await answerWithin(MAKE_ROOM_MS, Promise.all([guardPage(false), dropped]), undefined);
-    go();
-    const hasGone = await answerWithin(LEAVE_MS, promise, null);
-    if (hasGone === null && !isReload) destroy();
-    attempt = null;
-    void guardPage();
-    return hasGone ?? true;
-  }
-  /** All web pages may bar the way before any of them has gone, and the user is asked once for all of them. */
-  async function askPages(way: { isReload: boolean; ignoreCache: boolean }): Promise<boolean> {
-    if (!connected || destroyed) {
-      destroy();
-      return true;
-    }
-    const { popups, pages, targetId } = connected;
-    // Web pages in windows of their own go with this one.
-    const titles = way.isReload ? [] : await popups.guardedIn(targetId);
-    const canAsk = titles.length === 0 && (await pages.areAwake());
-    if ((canAsk && (await tryToGo(connected, way))) || destroyed) return true;
-    host.show();
-    const names = new Intl.ListFormat("en").format(titles.map((title) => `“${title}”`));
-    const button = await surface.message({
-      title: "Tarnwick",
-      message: names ? `Close ${names} as well?` : "Leave anyway?",
-      detail: "Changes you made in web pages may not be saved.",
-      buttons: ["Cancel", "Leave"],
-    });
-    return button === 1 && tryToGo(connected, { ...way, isAgreed: true });
-  }
-  const leave = (way = { isReload: false, ignoreCache: false }) =>
-    aboutPages.make(way.isReload, () => askPages(way));
-  async function end(): Promise<void> {
-    isEnding = true;
-    const patience = setTimeout(destroy, END_MS);
-    if (connected && !destroyed) await tryToGo(connected, { isAgreed: true });
-    else destroy();
-    clearTimeout(patience);
+    markClosed();
   }
 
   const host: HostWindow = {
@@ -573,9 +465,10 @@ export function createChromiumWindow(
       await arrival.promise;
     },
     async reload({ ignoreCache = false, isByUser = false } = {}) {
-      if (isByUser && !(await mayClose(true))) return;
-      await connection;
-      await leave({ isReload: true, ignoreCache });
+      if (isByUser && !(await mayGo(true))) return;
+      const { session } = await connection;
+      isLetGo = true;
+      await session.send("Page.reload", { ignoreCache });
     },
     setNavigationPolicy(next) {
       policy = next;
@@ -601,11 +494,16 @@ export function createChromiumWindow(
       });
     },
     isDevToolsOpen: () => devTools !== null,
-    async stopLoading() {
+    async unsavedPages(pane) {
+      const { session, pages, targetId } = await connection;
+      const frameId = pane === undefined ? targetId : await frameNamed(session, pane);
+      return frameId ? (await pages.unsaved(frameId)).map(({ title }) => title) : [];
+    },
+    async mayLeavePage(pane) {
       const { session, pages } = await connection;
-      // One that is busy hears only later that it was to go, and would ask about it.
-      void pages.areAwake();
-      await session.send("Page.stopLoading");
+      const frameId = await frameNamed(session, pane);
+      const [unsaved] = frameId ? await pages.unsaved(frameId) : [];
+      return !frameId || !unsaved || askForPage(unsaved.isStuck ? "drop" : "leave", frameId);
     },
     async prepareWebPages(hostname) {
       const { session, pages } = await connection;
@@ -619,10 +517,9 @@ export function createChromiumWindow(
     host,
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
-    mayClose,
-    leave,
+    mayGo,
     close,
-    end,
+    end: () => go(END_MS),
     edit,
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     newWindowAsked: (url) => policy?.refused(toProductUrl(url)),

@@ -83,6 +83,10 @@ export type FromSurface =
   | { type: "edit"; command: ContextEdit; inFrame: boolean }
   /** From a frame, whose place the shell finds. */
   | { type: "context"; point: ContextPoint }
+  /** From a frame, with the first letter that its user types. */
+  | { type: "typed" }
+  /** From a frame whose page may send no requests: what it tells the user. */
+  | { type: "words"; host: string; words: string }
   | { type: "folder"; id: number; path: string; hidden: boolean }
   /** Makes a folder in the one that is shown, and shows it. */
   | { type: "makeFolder"; id: number; name: string; hidden: boolean }

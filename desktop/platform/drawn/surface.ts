@@ -146,8 +146,8 @@ export function createSurface(actions: {
       void refocusFrame().then(() => actions.edit(command));
       return;
     }
-    // Its place in the window is found first.
-    if (message.type === "context") return;
+    // Whoever follows the frames looks at these.
+    if (message.type === "context" || message.type === "typed" || message.type === "words") return;
     const dialog = dialogs.get(message.id);
     if (!dialog) return;
     if (message.type === "makeFolder") void makeFolder(message.id, dialog, message.name, message.hidden);

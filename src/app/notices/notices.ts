@@ -1,6 +1,7 @@
 /** Short messages and questions of the whole window, asked from anywhere and drawn by `WindowNotices`. */
 
 import type { ReactNode } from "react";
+import { tellUnsaved } from "../../lib/format/runningCommands.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 
@@ -141,16 +142,32 @@ export function chooseAction<T>(options: ChoiceOptions<T>): Promise<T | null> {
 export const confirmAction = async ({ confirmLabel, ...options }: ConfirmOptions): Promise<boolean> =>
   (await chooseAction({ ...options, choices: [{ value: true, label: confirmLabel }] })) ?? false;
 
-/** Asks before programs end with something. `ended`: their names, as a sentence lists them; nothing where there are none. */
+/**
+ * Asks before programs end with something. `ended`: their names, as a sentence lists them; nothing where there are none.
+ * `unsaved`: titles of web pages that would lose what was typed into them.
+ */
 export async function mayStop(
   ended: readonly string[],
   doing: string,
   confirmLabel: string,
+  unsaved: readonly string[] = [],
 ): Promise<boolean> {
-  if (ended.length === 0) return true;
+  const texts = tellUnsaved(unsaved).join("");
+  if (ended.length === 0)
+    return (
+      !texts ||
+      confirmAction({
+        title: "What you wrote may be lost",
+        message: texts,
+        confirmLabel: "Leave",
+        cancelLabel: "Stay",
+        danger: true,
+      })
+    );
   return confirmAction({
     title: "Something is still running",
-    message: `${doing} stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work.`,
+    message:
+      `${doing} stops ${new Intl.ListFormat("en").format(ended)} in the middle of the work. ${texts}`.trim(),
     confirmLabel,
     cancelLabel: "Keep Running",
     danger: true,

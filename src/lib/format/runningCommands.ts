@@ -11,6 +11,13 @@ export function nameCommands(commands: readonly string[]): string[] {
   return left > 0 ? [...names, `${left} more`] : names;
 }
 
+/** For the same question: what web pages would lose. No line where there are none. */
+export function tellUnsaved(titles: readonly string[]): string[] {
+  const names = [...new Set(titles)].map((title) => `“${clipLine(title, LONGEST)}”`);
+  if (names.length === 0) return [];
+  return [`Changes you made in ${new Intl.ListFormat("en").format(names)} may not be saved.`];
+}
+
 const withoutFolder = (word: string) => (/^(~|\.{0,2})\/./.test(word) ? lastSegment(word) : word);
 
 /**

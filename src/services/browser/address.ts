@@ -65,8 +65,13 @@ export const arePagesPrepared = ({ hostname }: URL) =>
       () => false,
     );
 
-/** A page that was told to go stays, if it hasn't gone yet. */
-export const keepPages = async (): Promise<void> => getDesktopBridge()?.window.stopLoading();
+/** Titles of the web pages that would lose what was typed into them, in one pane or in all. */
+export const unsavedPages = async (pane?: string): Promise<string[]> =>
+  (await getDesktopBridge()?.window.unsavedPages(pane)) ?? [];
+
+/** Asks the user before the page in this pane loses what was typed into it. */
+export const mayLeavePage = async (pane: string): Promise<boolean> =>
+  (await getDesktopBridge()?.window.mayLeavePage(pane)) ?? true;
 
 /** Address at which a frame can show the page. Throws in the service's own words when it can't. */
 export async function framedPageUrl(url: string): Promise<string> {

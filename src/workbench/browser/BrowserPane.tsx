@@ -3,18 +3,20 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
-import { confirmAction } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
-import { FRAME_COMMANDS } from "../../lib/framedPage.ts";
+import { FRAME_COMMANDS, PANE_FRAME } from "../../lib/framedPage.ts";
 import {
   BROWSER_HOME,
   getDevtoolsEvents,
+  mayLeavePage,
   noteAddress,
   onDevtoolsEvents,
   pushDevtoolsEvent,
   setBrowserUrl,
+  unsavedPages,
 } from "../../services/browser/index.ts";
+import { isDesktopApp } from "../../services/desktopBridge.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { guardTool, mayCloseTool } from "../closing.ts";
 import { normalizeBrowserUrl } from "./browserAddress.ts";
@@ -48,19 +50,13 @@ interface BrowserPaneProps {
   onClose(): void;
 }
 
-/** Everything but leading the whole window elsewhere. */
-const FRAME_RIGHTS =
-  "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
-
-const mayDropPage = (signal: AbortSignal) =>
-  confirmAction({
-    title: "The page doesn't answer",
-    message: "Closing it loses what was typed into it.",
-    confirmLabel: "Close Anyway",
-    cancelLabel: "Wait",
-    danger: true,
-    signal,
-  });
+/**
+ * Everything but leading the whole window elsewhere, and the browser's own dialogs. Nobody else would show them in a plain
+ * browser.
+ */
+const FRAME_RIGHTS = `allow-scripts allow-same-origin allow-forms allow-downloads allow-popups allow-popups-to-escape-sandbox ${
+  isDesktopApp() ? "" : "allow-modals"
+}`;
 
 /** A browser for the application that the user works on. */
 export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
@@ -87,15 +83,13 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     setLoading(true);
     setRefusal("");
   };
-  const step = async (by: -1 | 1) => {
+  const goBy = async (by: -1 | 1) => {
     const next = stepInHistory(history, by);
     if (next === history) return;
     go(next);
     if (await page?.step(currentUrl(next), next.slots[next.index] ?? "")) setLoading(false);
   };
-  const visit = (text: string) => {
-    const target = normalizeBrowserUrl(text);
-    if (!target) return;
+  const goTo = (target: string) => {
     const next = visitPage(history, target);
     // To load an address with a fragment again would only scroll there.
     if (next === history && URL.parse(target)?.hash) return reload();
@@ -108,16 +102,30 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     setLoading(true);
     setRefusal("");
     if (refusal) page?.load(shownUrl);
-    else page?.reload(shownUrl);
+    else page?.reload(shownUrl, () => mayLeavePage(name));
+  };
+  /** Whoever is on the way out has been asked before. */
+  const mayLeave = async () => history.arriving || mayLeavePage(name);
+  const step = async (by: -1 | 1) => {
+    const { slots, index } = stepInHistory(history, by);
+    if (index === history.index) return;
+    if ((await page?.holds(slots[index] ?? "")) || (await mayLeave())) await latest.current.goBy(by);
+  };
+  const visit = async (text: string) => {
+    const target = normalizeBrowserUrl(text);
+    if (!target) return;
+    const [address, place] = target.split("#");
+    const isWithinPage = place !== undefined && address === shownUrl.split("#")[0];
+    if (isWithinPage || (await mayLeave())) latest.current.goTo(target);
+    else setTyped(shownUrl);
   };
   /** Nobody has asked for it just now: a text in the page stays, and no question takes the keys. */
   const refresh = async () => {
-    if (loading || (await page?.wouldAsk().catch(() => false))) return;
-    reload();
+    if (!loading && (await unsavedPages(name)).length === 0) reload();
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => void refresh());
 
-  const latest = useLatest({ visit, url });
+  const latest = useLatest({ goBy, goTo, visit, url });
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
@@ -132,7 +140,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         setLoading(false);
         setRefusal(reason);
       },
-      visit: (address) => latest.current.visit(address),
+      visit: (address) => void latest.current.visit(address),
       recorded: pushDevtoolsEvent,
     });
     connected.load(latest.current.url);
@@ -142,16 +150,8 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
   useEffect(() => noteAddress(name, shownUrl), [name, shownUrl]);
 
   useEffect(
-    () =>
-      page
-        ? guardTool(name, {
-            mayLeave: () => page.leave(mayDropPage),
-            // One that is too busy to answer may hold a text, too.
-            wouldAsk: () => page.wouldAsk().catch(() => true),
-            focus: () => frame.current?.focus(),
-          })
-        : undefined,
-    [name, page],
+    () => guardTool(name, { mayLeave: () => mayLeavePage(name), focus: () => frame.current?.focus() }),
+    [name],
   );
   const close = async () => {
     if (await mayCloseTool(name)) onClose();
@@ -183,12 +183,12 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
   useEffect(() => {
     if (given.current === request) return;
     given.current = request;
-    latest.current.visit(request.url);
+    void latest.current.visit(request.url);
   }, [request, latest]);
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === "Enter") {
-      visit(typed);
+      void visit(typed);
       frame.current?.focus();
     }
     if (event.key === "Escape") setTyped(shownUrl);
@@ -227,7 +227,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
           icon="home"
           label="Home"
           tip="Home (local dev server)"
-          onClick={thenPage(() => visit(BROWSER_HOME))}
+          onClick={thenPage(() => void visit(BROWSER_HOME))}
         />
         <div className="browser-address">
           <input
@@ -271,6 +271,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         {...{
           [FRAME_COMMANDS.attribute]: Object.keys(rightClickCommands).join(),
           [FRAME_COMMANDS.site]: URL.parse(shownUrl)?.origin,
+          [PANE_FRAME]: name,
         }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}

@@ -229,7 +229,8 @@ const FEW_WATCHES = `
   const root = process.argv[2];
   for (let folder = 0; folder < 40; folder++) mkdirSync(root + "/f" + folder);
   writeFileSync(root + "/f39/old.txt", "");
-  const limit = "/proc/sys/fs/inotify/max_user_watches";
+  // That of the namespace alone: the one under "fs" is the whole computer's, also from in here.
+  const limit = "/proc/sys/user/max_inotify_watches";
   writeFileSync(limit, "12");
   const told = new Set();
   await watchTree(root, (events) => { for (const { type, path } of events) told.add(type + " " + path.slice(root.length)); });

@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync, readdirSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import { plainFailure } from "../../src/lib/plainFailure.ts";
 import { isInstalled } from "../release.ts";
 import { createEvents } from "./events.ts";
 import { sayFatal } from "./system/fatal.ts";
@@ -130,7 +131,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
           events.emit("activate");
         });
       } catch (error) {
-        sayFatal(`Tarnwick can't keep its data in ${data}: ${(error as Error).message}`);
+        sayFatal(`Tarnwick can't keep its data in ${data}: ${plainFailure(error)}`);
         process.exit(1);
       }
       return lock !== null;

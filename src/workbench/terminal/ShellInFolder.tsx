@@ -7,6 +7,8 @@ import { formerTerminal } from "../../services/terminals.ts";
 import { mayRunGitPrograms, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
 
+const LOOK_AGAIN_MS = 3000;
+
 type State = "looks" | "waits" | "runs";
 
 interface Props extends ComponentProps<typeof PtyTerminal> {
@@ -27,14 +29,20 @@ export function ShellInFolder({ folder, ...terminal }: Props) {
   useEffect(() => {
     if (runs) return;
     let isOver = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const look = async () => {
-      const isSafe = await onceStarted(() => mayAskGit(folder)).catch(() => false);
-      if (!isOver) setState(isSafe ? "runs" : "waits");
+      const isSafe = await onceStarted(() => mayAskGit(folder)).catch(() => null);
+      if (isOver) return;
+      setState(isSafe ? "runs" : "waits");
+      clearTimeout(timer);
+      // Nobody could look, as where the folder's drive is missing.
+      if (isSafe === null) timer = setTimeout(look, LOOK_AGAIN_MS);
     };
     void look();
     const stop = onTrustedRootsChanged(() => void look());
     return () => {
       isOver = true;
+      clearTimeout(timer);
       stop();
     };
   }, [folder, runs]);

@@ -336,7 +336,7 @@ export class ChangeRecorder {
     listener: ChangeListener,
   ): Promise<Look> {
     const describe = (file: string, change: FileChange) => this.#describe(file, change, listener);
-    return tellChanges(folder, watched, work, before, listener, { describe, aside: this.#kept.aside });
+    return tellChanges(folder, watched, work, before, listener, { describe, kept: this.#kept });
   }
 
   async #describe(

@@ -147,6 +147,17 @@ test.each([
   });
 });
 
+test("what one agent's command has stashed beside another's isn't that of whoever brings it back", async () => {
+  writeFileSync(file("a.txt"), "half\n");
+  await recorder.during(root, {}, takeNotes(), () =>
+    recorder.during(root, {}, takeNotes(), () => sh("git stash -q")),
+  );
+  const notes = takeNotes();
+  await agentRuns(notes, "git stash pop -q; echo agent >> a.txt");
+  const changes = historyByFile(notes.events, "")[0]?.changes ?? [];
+  expect(await planCommit(root, file("a.txt"), changes, kept)).toMatchObject({ isBegun: true });
+});
+
 test("a new file that another agent's commands may have written to stays out", async () => {
   const notes = takeNotes();
   await agentRuns(notes, "echo 1 >> new.txt", "echo 2 >> new.txt");

@@ -15,8 +15,8 @@ import {
 import { byTopFolder, filesBetween, type Look } from "./folderLooks.ts";
 import { broughtByGit } from "./gitSteps.ts";
 import { inTurns } from "./inTurns.ts";
+import type { KeptFiles } from "./keptFiles.ts";
 import { findOrigins, splitMove } from "./movedFiles.ts";
-import type { PutAside } from "./putAside.ts";
 import { type ChangeListener, type Diff, namesOf, type Watched, type Work } from "./watchedFolder.ts";
 
 /** More than these in one folder are dependencies or build output that nobody has ignored yet. */
@@ -34,7 +34,7 @@ export async function tellChanges(
   work: Work,
   before: Look,
   listener: ChangeListener,
-  { describe, aside }: { describe: (file: string, change: FileChange) => Promise<Diff>; aside: PutAside },
+  { describe, kept }: { describe: (file: string, change: FileChange) => Promise<Diff>; kept: KeptFiles },
 ): Promise<Look> {
   const after = await watched.looks.look(before);
   const written = writtenAndGone(folder, before, work);
@@ -123,7 +123,9 @@ export async function tellChanges(
     if (last) {
       last.isAside = (await isCommittedBefore(last.after)) || (await isStashed(last.before));
       last.wasCommitted = !before.listed.has(file) && others.length === 0;
-      await aside.note(file, last);
+      // Perhaps nobody is told of it.
+      if (last.isAside && last.before) await kept.keep(last.before.content);
+      await kept.aside.note(file, last);
     }
     if (changes && start === null) splitMove(file, changes, originOf);
     if (!changes || (isDisputed && changes.length > 0)) unclear.push(file);

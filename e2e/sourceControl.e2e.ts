@@ -70,6 +70,8 @@ it("stages one of two parts and commits only that", async () => {
   await write(lines({ 3: "three", 25: "twenty-five" }));
   await expect.poll(panel).toContain("three");
   await pressElement(app.page, ".dtable tr.udiff-hunk:not(:first-child) button");
+  // Once, at the first change.
+  await press("Yes, trust folder");
   await expect.poll(() => git("show", ":lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
   await commit("Twenty-five");
   // It was off while git was at work.

@@ -25,6 +25,7 @@ import { Hider } from "./secretForms.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
 import { KnownCommits } from "./workspace/foreignCommits.ts";
+import { keepLooksIn } from "./workspace/gitLooks.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
 import { ProjectPrograms } from "./workspace/projectPrograms.ts";
 import { WorkspaceRoots } from "./workspace/roots.ts";
@@ -58,6 +59,7 @@ function listen(server: Server, address: ListenAddress): Promise<boolean> {
 export async function startService(settings: ServiceSettings, clock: ServiceClock = CLOCK): Promise<Service> {
   const { dataDir, firstRoot, modelsUrl, modelsToken, cloud, origins, build, instance } = settings;
   await clearUnfinishedWrites(path.join(dataDir, "unfinished"));
+  keepLooksIn(path.join(dataDir, "looks"));
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;

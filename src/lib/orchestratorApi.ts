@@ -202,16 +202,12 @@ export interface ExecRequest {
   /** The user's own command, or one for a folder that they trust: its programs may lie in the folder itself. */
   isUsers?: boolean;
   /**
-   * For commands of the application that start git, in a folder that the user doesn't trust: they only run where
-   * the repository's settings don't have git start programs of their own.
+   * For commands that look at a repository which may be somebody else's: git starts nothing of it, unless it belongs to
+   * this folder, the nearest around that the user trusts. "" for none.
    */
-  untrusted?: boolean;
-  /** A folder around it that the user does trust: its own repository isn't asked about. */
-  trustedAbove?: string;
-  /** The command may have git run hooks, which then count as well. */
+  trusted?: string;
+  /** The command may have git run hooks, which may call programs of the folder. */
   runsHooks?: boolean;
-  /** A folder whose repository has only hooks that the user knows. */
-  hooksKnownIn?: string;
   /** What changes in the folder meanwhile doesn't count as the work of an agent's command. */
   changesFiles?: boolean;
   /** Git keeps files by it that may come back later: who may read them is noted. */
@@ -223,8 +219,6 @@ export interface ExecRequest {
   /** A file in `root`: the command is given text of it, and prints such text, in the encoding that the file has. */
   textOf?: string;
 }
-/** Exit code of a command that was kept back for that. */
-export const NEEDS_TRUST = 126;
 
 export type McpServerState = "connecting" | "needs_auth" | "ready" | "disabled" | "missing_secret" | "failed";
 

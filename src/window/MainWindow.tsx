@@ -22,7 +22,7 @@ const router = createHashRouter([
   { path: "*", element: <Navigate to="/" replace /> },
 ]);
 
-askForTrustBy((folder) => letTrust(folder, { runsHooks: true }));
+askForTrustBy((folder) => letTrust(folder, { isForGit: true }));
 
 onSignInEnded(() =>
   showToast({

@@ -446,22 +446,24 @@ test("what a command changes in the repository, but beside the folder, is named"
   expect(notes.unclear).toEqual(["a.txt"]);
 });
 
-test("git is asked in the repositories within, but for those that could have it start programs", async () => {
+test("git is asked in the repositories within, and starts nothing of those that came there", async () => {
   await sh("git init -q one/two; git init -q one/two/three; git init -q four; mkdir five; ln -s . link");
   const names = [".", "link", "one/../..", "one/two"].map(
     (name) => `[submodule "${name}"]\npath = ${name}\n`,
   );
   writeFileSync(file(".gitmodules"), names.join(""));
-  git("-C", "four", "config", "filter.any.clean", "touch ../ran; cat");
+  git("-C", "four", "config", "core.fsmonitor", "touch ../ran; false");
   const look = (folder: string) => recorder.during(folder, AGENT, takeNotes(), async () => {});
   await look(root);
-  expect(recorder.repositoriesIn(root)).toEqual([file("one/two")]);
+  expect(recorder.repositoriesIn(root)).toEqual([file("four"), file("one/two")]);
+  await look(file("four"));
+  expect(existsSync(file("ran"))).toBe(false);
   await look(file("one/two"));
   expect(recorder.repositoriesIn(file("one/two"))).toEqual([file("one/two/three")]);
   rmSync(file(".git"), { recursive: true });
   startRecorder();
   await look(root);
-  expect(recorder.repositoriesIn(root)).toEqual([file("one/two")]);
+  expect(recorder.repositoriesIn(root)).toEqual([file("four"), file("one/two")]);
 });
 
 test.each([

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
 import { readStart } from "../../system/readStart.ts";
-import { quietGit } from "./quietGit.ts";
+import { quietGit } from "../workspace/quietGit.ts";
 
 export interface CommittedFile {
   content: Buffer;

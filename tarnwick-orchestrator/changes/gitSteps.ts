@@ -1,8 +1,8 @@
 /** How git itself came from one commit to another in a folder, and what that made of the files. */
 import path from "node:path";
 import { merge } from "../../src/lib/merge.ts";
+import { quietGit } from "../workspace/quietGit.ts";
 import { type FileState, type MaybeState, stateBeside, stateInCommit, textOf } from "./fileState.ts";
-import { quietGit } from "./quietGit.ts";
 import type { Merging } from "./workTree.ts";
 
 /** More than one command makes. */

@@ -4,10 +4,10 @@ import path from "node:path";
 import { promisify } from "node:util";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import { repositoryOf } from "../../system/repositoryOf.ts";
+import { quietGit } from "../workspace/quietGit.ts";
 import { isInside, realPlace, standingAt } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { inTurns } from "./inTurns.ts";
-import { quietGit } from "./quietGit.ts";
 
 const run = promisify(execFile);
 

@@ -5,10 +5,8 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { SKIPPED_FOLDERS } from "../../src/lib/fileListing.ts";
 import { copyIndex } from "../git/git.ts";
-import { findGitPrograms } from "../workspace/gitPrograms.ts";
+import { quietGit } from "../workspace/quietGit.ts";
 import { isBehindLink, isInside, realPlace } from "../workspace/roots.ts";
-import { inTurns } from "./inTurns.ts";
-import { quietGit } from "./quietGit.ts";
 
 /** git then remembers which folders hold nothing new. It does so for one way of asking only. */
 const LOOK = ["-c", "core.untrackedCache=true", "-c", "status.showUntrackedFiles=all"];
@@ -144,17 +142,9 @@ export class WorkTree {
       isInside(this.folder, place) &&
       existsSync(path.join(place, ".git")) &&
       !isBehindLink(this.folder, path.join(place, ".git"));
-    const found = [...new Set([...repositories, ...(await this.#submodules())])]
+    return [...new Set([...repositories, ...(await this.#submodules())])]
       .filter(isWithin)
       .slice(0, MOST_REPOSITORIES);
-    // The user has trusted the folder. Others within may have come later, and have git start programs.
-    const mayLook = await inTurns(found, (place) =>
-      findGitPrograms(place, false, this.folder).then(
-        (programs) => programs.length === 0,
-        () => false,
-      ),
-    );
-    return found.filter((_, index) => mayLook[index]);
   }
 
   async #submodules(): Promise<string[]> {

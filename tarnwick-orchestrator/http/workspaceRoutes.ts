@@ -11,7 +11,6 @@ import {
   type FileContent,
   type FolderNews,
   MAX_FILES_AT_ONCE,
-  NEEDS_TRUST,
   type UserCommandEvent,
   type UserCommandRequest,
 } from "../../src/lib/orchestratorApi.ts";
@@ -24,9 +23,8 @@ import { readFileStyle } from "../workspace/fileStyle.ts";
 import { aloneWith, codingOf, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import type { KnownCommits } from "../workspace/foreignCommits.ts";
-import { isPartOf } from "../workspace/gitFolders.ts";
-import { findGitPrograms } from "../workspace/gitPrograms.ts";
-import { findInReach } from "../workspace/loginEnvironment.ts";
+import { belongsTo, isPartOf } from "../workspace/gitFolders.ts";
+import { noteTrusted, prepareLook } from "../workspace/gitLooks.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import { isInside, isReallyInside, type WorkspaceRoots } from "../workspace/roots.ts";
 import { runToEnd } from "../workspace/runToEnd.ts";
@@ -86,10 +84,8 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   tty: z.boolean().default(false),
   stream: z.boolean().default(false),
   isUsers: z.boolean().default(false),
-  untrusted: z.boolean().default(false),
-  trustedAbove: z.string().default(""),
+  trusted: z.string().optional(),
   runsHooks: z.boolean().default(false),
-  hooksKnownIn: z.string().default(""),
   changesFiles: z.boolean().default(false),
   keepsFiles: z.boolean().default(false),
   action: z.string().default(""),
@@ -261,15 +257,6 @@ export function workspaceRoutes(
     return context.body(await readBytes(roots.resolvePath(root, path), path), 200, rawHeaders(path));
   });
 
-  routes.get("/git-programs", async (context) => {
-    const { root = "", hooks, above, known } = context.req.query();
-    const folder = roots.resolve(root);
-    return context.json([
-      ...(await findGitPrograms(folder, hooks === "1", above, known)),
-      ...findInReach(folder),
-    ]);
-  });
-
   routes.get("/is-part", (context) => {
     const { root = "", above = "" } = context.req.query();
     return context.json(above !== "" && isPartOf(above, roots.resolve(root)));
@@ -289,22 +276,25 @@ export function workspaceRoutes(
     const request = await readBody(context, execBody);
     const { cmd, cwd, root, tty, stream, isUsers, changesFiles, keepsFiles, action, program, textOf } =
       request;
-    const { untrusted, trustedAbove, runsHooks, hooksKnownIn } = request;
+    const { trusted, runsHooks } = request;
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
     const folder = roots.resolveFolder(root, cwd);
-    const programs = untrusted ? await findGitPrograms(folder, runsHooks, trustedAbove, hooksKnownIn) : [];
-    if (programs.length > 0) {
-      const stderr = `These settings and hooks of the repository could start programs or lead git elsewhere:\n${programs.join("\n")}\n`;
-      return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
-    }
+    // The user is asked before: this is a second lock.
+    if (action && trusted !== undefined)
+      throw new RequestError(403, "Nothing is changed in a folder that the user doesn't trust.");
+    const look = trusted === undefined ? null : await prepareLook(folder, belongsTo(trusted));
+    if (action) noteTrusted(folder);
     const { signal } = context.req.raw;
     if (stream)
       return answerFirst(context, "application/x-ndjson", (write) =>
         followCommand(cmd, { cwd: folder, tty }, signal, write),
       );
-    const env = isUsers ? { PATH: await projectPrograms.pathFor(folder, runsHooks) } : {};
+    const env = {
+      ...(isUsers && { PATH: await projectPrograms.pathFor(folder, runsHooks) }),
+      ...look?.env,
+    };
     const options = { cwd: folder, keepBackground: true, isUsers, env };
     const coding = textOf ? await codingOf(roots.resolvePath(root, textOf), textOf) : undefined;
     const line = coding ? await coding.encode(cmd) : cmd;
@@ -318,7 +308,8 @@ export function workspaceRoutes(
     return answerFirst(context, "application/json", async (write) => {
       const ended = changesFiles ? changes.duringUserAction(folder, run) : run();
       const failed = (error: unknown) => ({ code: 1, stdout: "", stderr: messageOf(error) });
-      write((await ended.catch(failed)) satisfies CommandResult);
+      const result: CommandResult = await ended.catch(failed);
+      write(look ? { ...result, stdout: look.tell(result.stdout) } : result);
     });
   });
 

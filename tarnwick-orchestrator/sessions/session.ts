@@ -15,6 +15,7 @@ import { userMessage } from "../model/conversation.ts";
 import { ModelError } from "../model/modelError.ts";
 import { PermissionGate } from "../permissions/permissionGate.ts";
 import { nextOrder } from "../workspace/files.ts";
+import { noteTrusted } from "../workspace/gitLooks.ts";
 import { endLeftOver } from "../workspace/shell.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
@@ -87,6 +88,7 @@ export class Session {
     this.#file = new RecordFile(folder);
     this.#history = new HistoryFile(folder, earlier);
     const { root, options } = record;
+    for (const folder of [root, ...record.extraRoots]) noteTrusted(folder);
     this.#parts = {
       record,
       history: this.#history.history,

@@ -18,6 +18,7 @@ import type { Session } from "../sessions/session.ts";
 import { SessionStore } from "../sessions/sessionStore.ts";
 import { readSettings } from "../settings.ts";
 import { KnownCommits } from "../workspace/foreignCommits.ts";
+import { keepLooksIn } from "../workspace/gitLooks.ts";
 import { killAllGroups } from "../workspace/processGroups.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
 import type { FromAgent, Said, Task } from "./protocol.ts";
@@ -26,6 +27,7 @@ import type { FromAgent, Said, Task } from "./protocol.ts";
 console.log = console.info = console.error;
 
 const { dataDir, firstRoot, modelsUrl, modelsToken, secretsFile } = readSettings(process.env);
+keepLooksIn(path.join(dataDir, "looks"));
 const tell = (line: FromAgent) => void process.stdout.write(`${JSON.stringify(line)}\n`);
 
 const lines = createInterface({ input: process.stdin })[Symbol.asyncIterator]();

@@ -1,5 +1,5 @@
 /** Where git keeps its records, found as git itself finds them but without starting it. */
-import { accessSync, constants, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs";
 import path from "node:path";
 import { repositoryOf } from "../../system/repositoryOf.ts";
 import { isInside, realPlace, standingAt } from "./roots.ts";
@@ -71,31 +71,6 @@ export function gitFoldersAbove(folder: string): GitFolder[] {
   const above = path.dirname(folder);
   const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
   return [...here.filter((found) => found !== null), ...(above === folder ? [] : gitFoldersAbove(above))];
-}
-
-/** The records of submodules, whose names may hold slashes. */
-export function submoduleFolders(common: string, below = path.join(common, "modules")): GitFolder[] {
-  if (!statSync(below, { throwIfNoEntry: false })?.isDirectory()) return [];
-  return readdirSync(below).flatMap((name) => {
-    const folder = path.join(below, checkName(name));
-    return exists(path.join(folder, "HEAD")) ? [{ folder, top: folder }] : submoduleFolders(common, folder);
-  });
-}
-
-const decoded = (text: string) =>
-  text.replace(/(%[0-9a-f]{2})+/gi, (signs) => Buffer.from(signs.replaceAll("%", ""), "hex").toString());
-
-/** The repository on this computer that a remote's address leads to; null for an address elsewhere. */
-export function repositoryAt(address: string, top: string): GitFolder | null {
-  const [, protocol, rest = ""] = /^(\w[\w+.-]*):\/\/(.*)$/s.exec(address) ?? [];
-  if (protocol && protocol !== "file") return null;
-  const place = placeNamed(top, protocol ? decoded(rest) : address);
-  for (const found of [place, `${place}.git`]) {
-    const records = gitFolderIn(found);
-    if (records) return records;
-    if (exists(path.join(found, "HEAD"))) return { folder: found, top: found };
-  }
-  return null;
 }
 
 /**

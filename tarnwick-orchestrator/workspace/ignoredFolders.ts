@@ -1,14 +1,11 @@
 /** Which changes happen where git doesn't look: a build writes thousands of files that no view of the project shows. */
-import { execFile } from "node:child_process";
 import path from "node:path";
-import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
-import { commandEnvironment } from "./shell.ts";
+import { quietGit } from "./quietGit.ts";
 
 /** People often keep these from git, but the application reads its settings there. */
 const SETTINGS = new Set([".tarnwick", ".cursor"]);
 /** After these another folder may be ignored, or one no longer. */
 const DECIDES = /(^|\/)(\.gitignore$|\.git(\/|$))/;
-const MAX_OUTPUT = 64 * 1024 * 1024;
 
 /** "a/b/c.ts": "a", "a/b" */
 function foldersAbove(file: string): string[] {
@@ -18,17 +15,15 @@ function foldersAbove(file: string): string[] {
   return folders;
 }
 
+/** Names that are taken literally are an error to it, which would pass for "nothing is ignored". */
+const CHECK_IGNORE = ["--no-literal-pathspecs", "check-ignore", "--no-index", "--stdin"];
+
 /** What git lists. Without a repository, or without git, that is nothing. */
-function askGit(root: string, command: string[], input = ""): Promise<string[]> {
-  return new Promise((resolve) => {
-    // The settings of a repository that somebody else made must not start a program here.
-    const args = ["-c", "core.fsmonitor=false", ...command, "-z"];
-    const options = { cwd: root, env: { ...commandEnvironment(), ...OFFLINE_GIT }, maxBuffer: MAX_OUTPUT };
-    const child = execFile("git", args, options, (_, output) => resolve(output.split("\0").filter(Boolean)));
-    child.stdin?.on("error", () => {});
-    child.stdin?.end(input);
-  });
-}
+const askGit = (root: string, command: string[], input = ""): Promise<string[]> =>
+  quietGit(root, [...command, "-z"], { input }).then(
+    (output) => output.toString().split("\0").filter(Boolean),
+    () => [],
+  );
 
 /**
  * Those of the folders that git ignores and that hold nothing it knows. check-ignore could tell both, but would
@@ -36,7 +31,7 @@ function askGit(root: string, command: string[], input = ""): Promise<string[]> 
  */
 async function ignoredAmong(root: string, folders: readonly string[]): Promise<Set<string>> {
   const input = folders.map((folder) => `${folder}\0`).join("");
-  const ignored = new Set(await askGit(root, ["check-ignore", "--no-index", "--stdin"], input));
+  const ignored = new Set(await askGit(root, CHECK_IGNORE, input));
   if (ignored.size === 0) return ignored;
   const known = await askGit(root, ["ls-files", "--cached", "--ignored", "--exclude-standard"]);
   for (const folder of known.flatMap(foldersAbove)) ignored.delete(folder);

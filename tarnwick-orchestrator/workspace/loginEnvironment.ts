@@ -3,7 +3,6 @@
  * started from the desktop gets none of it, nor does the service on a computer that is reached over SSH.
  */
 import { execFile } from "node:child_process";
-import { readdirSync } from "node:fs";
 import path from "node:path";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 import { accountShell } from "../../system/accountShell.ts";
@@ -17,8 +16,6 @@ const RENEW_MS = 2 * 60_000;
 const MARK = "\u0002tarnwick-environment\u0002";
 
 type Environment = Record<string, string | undefined>;
-/** As the user's start-up files leave it. */
-let ofShell: Environment = {};
 let askedAt = Number.NEGATIVE_INFINITY;
 
 function readEnvironment(text: string): Environment {
@@ -57,7 +54,7 @@ export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env)
   const shell = env.SHELL || accountShell();
   if (process.platform === "win32" || !shell) return;
   askedAt = performance.now();
-  ofShell = await askShell(shell);
+  const ofShell = await askShell(shell);
   const ofUser = placesIn(ofShell.PATH).filter((folder) => path.isAbsolute(folder));
   const own = placesIn(env.PATH).filter((folder) => folder && !ofUser.includes(folder));
   env.PATH = [...new Set([...own, ...ofUser])].join(path.delimiter);
@@ -68,28 +65,4 @@ export async function takeLoginEnvironment(env: NodeJS.ProcessEnv = process.env)
 /** Whoever installs a program may get a new place for it. */
 export async function renewLoginEnvironment(): Promise<void> {
   if (performance.now() - askedAt > RENEW_MS) await takeLoginEnvironment();
-}
-
-function filesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
-/**
- * What the user's shell would take out of a folder when its prompt asks git: their lists of places may name whatever
- * folder they are in.
- */
-export function findInReach(folder: string): string[] {
-  const look = (name: "PATH" | "LD_LIBRARY_PATH", wanted: RegExp) =>
-    // A terminal begins with this process's own, which a login shell may set anew.
-    [...new Set([process.env[name], ofShell[name]].flatMap((list) => (list ? placesIn(list) : [])))]
-      .filter((place) => !path.isAbsolute(place))
-      .map((place) => path.join(folder, place))
-      .flatMap((place) =>
-        filesIn(place).flatMap((name) => (wanted.test(name) ? [path.join(place, name)] : [])),
-      );
-  return [...look("PATH", /^git$/), ...look("LD_LIBRARY_PATH", /\.so(\.\d+)*$/)];
 }

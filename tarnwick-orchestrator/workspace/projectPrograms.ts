@@ -8,8 +8,8 @@ import path from "node:path";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
 import { placesIn } from "../../system/childEnv.ts";
 import { repositoryOf } from "../../system/repositoryOf.ts";
+import { answerFor, askGit } from "./askGit.ts";
 import { gitFolderIn, isExecutable } from "./gitFolders.ts";
-import { answerFor, askGit } from "./gitPrograms.ts";
 import { isInProject, realPlace } from "./roots.ts";
 import { commandEnvironment } from "./shell.ts";
 

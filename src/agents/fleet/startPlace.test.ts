@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import { questions } from "../../app/notices/notices.ts";
-import { createRepository, createTrustedRepository, git } from "../../services/testing/localService.ts";
+import { createTrustedRepository, git } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { isAgreed } from "../agreedContent.ts";
@@ -30,16 +30,6 @@ test("the user is asked once about a project, not about each agent's copy of it"
 test("nobody is asked to trust a repository without files here: no agent can work there", async () => {
   await expect(mayBeginIn({ workspaceRoot: "github://ada/engine" })).rejects.toThrow("Clone it first");
   expect(questions.get()).toEqual([]);
-});
-
-test("trust in a folder lets no agent work where git would start what was unpacked there", async () => {
-  const above = path.join(workspace.folder, "work");
-  trustRoot(above);
-  const strange = createRepository(workspace, "work/strange", { "a.txt": "a\n" });
-  const plain = createRepository(workspace, "work/plain", { "a.txt": "a\n" });
-  git(strange, "config", "core.fsmonitor", "touch started");
-  expect(await mayBeginIn({ workspaceRoot: plain })).toBe(true);
-  expect(await askedWhere({ workspaceRoot: strange }, false)).toBe(false);
 });
 
 test("each further folder needs the user's trust as well, and nothing starts alone without it", async () => {

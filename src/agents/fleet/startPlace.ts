@@ -1,10 +1,10 @@
 /** The one place that decides where agents may begin, whoever or whatever starts them. */
-import { askForHomeFolder, letAgentsWork } from "../../app/folderTrust/askForTrust.tsx";
+import { askForHomeFolder, letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { exec, onceStarted, registerRoot } from "../../services/orchestrator/index.ts";
-import { mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { openFolder } from "../../services/repos/index.ts";
+import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import type { AgentLaunchOptions } from "../types.ts";
@@ -41,7 +41,7 @@ export async function agreeOnPlace(place: StartPlace): Promise<void> {
   for (const folder of folders) {
     const isElsewhere = folder !== getWorkspaceRoot();
     if (isElsewhere) await registerRoot(folder);
-    if (!(await (unattended ? mayAgentsWork : letAgentsWork)(folder)))
+    if (!(isTrustedRoot(folder) || (!unattended && (await letTrust(folder)))))
       throw new StartDeclined(
         `You haven't trusted ${folder} yet${unattended ? ". Press Run to decide." : ", so no agent was started."}`,
       );

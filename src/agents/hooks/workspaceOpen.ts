@@ -1,6 +1,6 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
-import { foreignCommitsIn, mayAskGit } from "../../services/orchestrator/ownPrograms.ts";
+import { foreignCommitsIn } from "../../services/orchestrator/ownPrograms.ts";
 import { lookUponChanges } from "../../services/workspace/changes.ts";
 import {
   isTrustedRoot,
@@ -23,19 +23,12 @@ const asked = createLocalStore<string[]>({
   read: (stored) => (Array.isArray(stored) ? stored.filter((root) => typeof root === "string") : []),
 });
 
-/** Why only the missing trust keeps the folder from starting programs by itself; null when nothing would start. */
-async function reasonToAsk(root: string): Promise<string | null> {
-  if (mayRunGitPrograms(root)) return null;
-  if (await hasUntrustedHooks(root)) return HOOKS;
-  return (await mayAskGit(root).catch(() => true)) ? null : "";
-}
-
-/** Such a folder is asked about once; its hooks stay off, and git too, until the user trusts it. */
+/** A folder with hooks is asked about once; they stay off until the user trusts it. */
 async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void> {
-  const reason = askForTrust && !asked.get().includes(root) ? await reasonToAsk(root) : null;
-  if (askForTrust && reason !== null) {
+  const isNew = askForTrust && !asked.get().includes(root) && !mayRunGitPrograms(root);
+  if (isNew && (await hasUntrustedHooks(root))) {
     asked.set((roots) => [...roots, root]);
-    if (await askForTrust(root, reason)) trustRoot(root);
+    if (await askForTrust(root, HOOKS)) trustRoot(root);
   }
   await lookAtTrustedFiles(root);
   await runHooks("workspaceOpen", { root }, { cwd: root });

@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import { type ForeignCommits, nameAuthors } from "../../lib/foreignCommits.ts";
-import { foreignCommitsIn, letCommitsRun, mayAgentsWork } from "../../services/orchestrator/ownPrograms.ts";
-import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
+import { foreignCommitsIn, letCommitsRun } from "../../services/orchestrator/ownPrograms.ts";
 import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
@@ -10,32 +9,26 @@ import "./askForTrust.css";
 const FOR_AGENTS =
   "Agents can read and modify files and run commands in this folder. Only continue if you trust its contents.";
 const FOR_GIT =
-  "For what you want to do, git runs programs that lie in this folder. Only continue if you trust its contents: agents can then work here, too. You won't be asked again.";
+  "What you want to do changes this repository, and git may run programs that lie in it. Only continue if you trust its contents: agents can then work here, too. You won't be asked again.";
 
 /** The questions come up over the whole window and wait for their answer. */
-export async function askForTrust(root: string, reason = "", runsHooks = false): Promise<boolean> {
-  const programs = await listGitPrograms(root, runsHooks).catch(() => []);
-  return confirmAction({
+export const askForTrust = (root: string, reason = "", isForGit = false): Promise<boolean> =>
+  confirmAction({
     title: "Do you trust this folder?",
     message: (
-      <FolderQuestion folder={root} programs={programs}>
-        {runsHooks && programs.length > 0 ? FOR_GIT : FOR_AGENTS} {reason}
+      <FolderQuestion folder={root}>
+        {isForGit ? FOR_GIT : FOR_AGENTS} {reason}
       </FolderQuestion>
     ),
     confirmLabel: "Yes, trust folder",
   });
-}
 
-/** Asks, and remembers a yes. `runsHooks`: for something that has git run them. */
-export async function letTrust(folder: string, { runsHooks = false } = {}): Promise<boolean> {
-  const yes = await askForTrust(folder, "", runsHooks);
+/** Asks, and remembers a yes. `isForGit`: git is to change something there. */
+export async function letTrust(folder: string, { isForGit = false } = {}): Promise<boolean> {
+  const yes = await askForTrust(folder, "", isForGit);
   if (yes) trustRoot(folder);
   return yes;
 }
-
-/** Asks where agents may not work yet. */
-export const letAgentsWork = async (folder: string): Promise<boolean> =>
-  (await mayAgentsWork(folder)) || letTrust(folder);
 
 /** About what has come into a trusted folder since. */
 export const askAboutCommands = (root: string, commands: readonly string[]): Promise<boolean> =>
@@ -110,23 +103,15 @@ export const askForHomeFolder = (home: string): Promise<"home" | "open" | null> 
 
 interface FolderQuestionProps {
   folder: string;
-  /** What its git settings start. */
-  programs?: readonly string[];
   children: ReactNode;
 }
 
-const FolderQuestion = ({ folder, programs = [], children }: FolderQuestionProps) => (
+const FolderQuestion = ({ folder, children }: FolderQuestionProps) => (
   <div className="trust">
     <Icon name="lock" size={18} />
     <div>
       <p>{children}</p>
       <code>{folder}</code>
-      {programs.length > 0 && (
-        <>
-          <p>Git starts these programs there, or is led elsewhere by these settings:</p>
-          <code className="trust-programs">{programs.join("\n")}</code>
-        </>
-      )}
     </div>
   </div>
 );

@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { SIGNS_IN_WHERE_TRUSTED } from "../../services/git/run.ts";
 import { failureNote } from "./failureNote.ts";
 
 const refused = (status: number) =>
@@ -60,10 +59,7 @@ it.each([
     'error: ssh_askpass: exec(/usr/bin/ssh-askpass): No such file or directory\nLoad key "/home/ada/.ssh/id": incorrect passphrase supplied to decrypt private key',
     "commit in a terminal",
   ],
-  [
-    `fatal: could not read Username for 'https://github.com': terminal prompts disabled\n${SIGNS_IN_WHERE_TRUSTED}\n`,
-    "try again and say yes",
-  ],
+  ["Nothing was done: git waits until you trust this folder.", "try again and say yes"],
   ["CONFLICT (content)\nApplying autostash resulted in conflicts.", "kept under Stashes"],
 ])("tells what helps: %s", (output, advice) => {
   expect(failureNote(output).advice).toContain(advice);

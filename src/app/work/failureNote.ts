@@ -13,10 +13,6 @@ export interface Note {
 const MAX_LENGTH = 2000;
 
 const ADVICE: [RegExp, string][] = [
-  [
-    /signs in to this remote only in folders that you trust/,
-    "If you know who made this folder, try again and say yes.",
-  ],
   // GitHub's own words come first: git adds to each of them that the remote can't be accessed.
   [
     /SAML SSO/,
@@ -104,10 +100,7 @@ const ADVICE: [RegExp, string][] = [
     /would be overwritten by (?:checkout|merge)|commit (?:your changes or stash|or stash) them/i,
     "Commit your changes, or put them aside with “Stash changes”, and try again.",
   ],
-  [
-    /could start programs or lead git elsewhere/,
-    "git waits until you trust this folder. If you know who made it, try again and say yes.",
-  ],
+  [/git waits until you trust this folder/, "If you know who made it, try again and say yes."],
   [
     /failed to sign the data|ssh_askpass: exec|incorrect passphrase supplied/,
     "git could not sign the commit. If your key has a passphrase, commit in a terminal: it is asked for there.",

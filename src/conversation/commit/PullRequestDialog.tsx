@@ -3,7 +3,6 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
-import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { chooseAction, confirmAction } from "../../app/notices/notices.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
@@ -15,7 +14,6 @@ import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { openInside } from "../../services/targets.ts";
-import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import {
   loadPullRequestNames,
   loadPullRequestPlan,
@@ -138,7 +136,6 @@ function PullRequestForm({ root = "", branch, message, onClose, onCreated }: Pro
       });
     const send = async () => {
       made = await open();
-      if (made.needsTrust && (await letTrust(root || getWorkspaceRoot()))) made = await open();
       return made;
     };
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;

@@ -501,21 +501,3 @@ test.each([
 ])("of %j a pull request goes into %s", (branches, base) => {
   expect(chooseBaseBranch(branches)).toBe(base);
 });
-
-test("asks for trust where git waits for it, and offers no second repository", async () => {
-  const user = userEvent.setup();
-  const root = createRepository(workspace, "strange", { "a.txt": "a\n" });
-  git(root, "config", "core.fsmonitor", "false #");
-  render(
-    <>
-      <WindowNotices />
-      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />
-    </>,
-  );
-  const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
-  await waitFor(() => expect(button.disabled).toBe(false));
-  await user.click(button);
-  await screen.findByText("Do you trust this folder?");
-  await user.click(screen.getByRole("button", { name: "Cancel" }));
-  await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/until you trust this folder/));
-});

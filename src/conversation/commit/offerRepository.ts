@@ -1,4 +1,3 @@
-import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { whyNoRepository } from "../../services/git/status.ts";
@@ -7,11 +6,7 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 /** For a folder in which git shows no repository; answers what came of it. */
 export async function offerRepository(folder: string): Promise<string> {
   const problem = await whyNoRepository(folder);
-  if (problem?.needsTrust)
-    return (await letTrust(folder, { runsHooks: true }))
-      ? "You trust this folder now. Press Commit once more."
-      : "Not committed: git waits until you trust this folder.";
-  if (problem) return `Not committed. ${problem.text || "git can't work in this folder."}`;
+  if (problem !== null) return `Not committed. ${problem || "git can't work in this folder."}`;
   const others = (await holdsRepositories(folder))
     ? " It holds other repositories: open one of them to commit there. A repository here would take their files for its own."
     : "";

@@ -201,7 +201,8 @@ it("completes people and issues, asking GitHub once", async () => {
   expect(await find("@gr")).toEqual(["@Grace"]);
   expect(await find("@")).toEqual(["@ada", "@Grace"]);
   expect(await find("#2")).toEqual(["#21"]);
-  expect(gh.calls()).toHaveLength(2);
+  // Others may ask for the sign-in meanwhile.
+  expect(gh.calls().filter(([command]) => command !== "auth")).toHaveLength(2);
 });
 
 it("names a branch after an issue", () => {

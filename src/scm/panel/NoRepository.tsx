@@ -1,22 +1,13 @@
 import { Button } from "../../app/controls/Button.tsx";
-import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { gitInit } from "../../services/git/publish.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 
 export function NoRepository({ repository }: RepositoryProps) {
-  const { busy, note, problem, surrounds, needsTrust } = useRepositoryState(repository);
+  const { busy, note, problem, surrounds } = useRepositoryState(repository);
   return (
     <div className="scm-none">
-      {needsTrust ? (
-        <>
-          <p>git waits until you trust this folder.</p>
-          <pre className="selectable">{problem}</pre>
-          <Button variant="primary" onClick={() => void letTrust(repository.root)}>
-            Trust Folder…
-          </Button>
-        </>
-      ) : problem ? (
+      {problem ? (
         <>
           <p>git can’t work in this folder:</p>
           <pre className="selectable">{problem}</pre>

@@ -10,7 +10,7 @@ import { commitAll } from "../../services/git/commit.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import { stopGitWait } from "../../services/git/run.ts";
 import { stageAll } from "../../services/git/staging.ts";
-import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { createRepository, git, refuseTrust, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
@@ -156,7 +156,7 @@ it("stops a commit whose hook never ends, and leaves all as it was", async () =>
   expect(await repository.run(() => commitAll("Now", root))).toMatchObject({ ok: true });
 });
 
-it("starts a repository in a plain folder, but not around others or where git itself has a problem", async () => {
+it("starts a repository in a plain folder that the user trusts, but not around others or where git itself has a problem", async () => {
   const projects = path.join(workspace.folder, "projects");
   createRepository(workspace, "projects/one", {});
   await getRepository(projects).refresh();
@@ -164,6 +164,10 @@ it("starts a repository in a plain folder, but not around others or where git it
 
   const plain = path.join(workspace.folder, "plain");
   mkdirSync(plain);
+  const asked = refuseTrust();
+  await getRepository(plain).refresh();
+  expect([getRepository(plain).get().status?.isRepo, asked]).toEqual([false, []]);
+  trustRoot(plain);
   await getRepository(plain).refresh();
   expect(getRepository(plain).get()).toMatchObject({
     status: { isRepo: true },
@@ -173,6 +177,7 @@ it("starts a repository in a plain folder, but not around others or where git it
   const broken = createRepository(workspace, "broken", {});
   writeFiles(broken, { ".git/config": "[core\n", "pkg/a.txt": "a" });
   const pkg = path.join(broken, "pkg");
+  trustRoot(pkg);
   await getRepository(pkg).refresh();
   expect(getRepository(pkg).get()).toMatchObject({
     status: { isRepo: false },

@@ -11,6 +11,7 @@ import { sameValue } from "../../lib/sameValue.ts";
 import { getDraft, setDraft } from "../../services/drafts.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
 import { indexHistory } from "../../services/git/log.ts";
+import { letGitChange } from "../../services/git/look.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, getShownRemote } from "../../services/git/remotes.ts";
@@ -40,8 +41,6 @@ export interface RepositoryState {
   problem: string;
   /** It is no repository, but holds some. */
   surrounds: boolean;
-  /** It waits for the user's trust in the folder. */
-  needsTrust: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
   /** The action has waited for this for so long that the user may want to stop it. */
@@ -101,7 +100,6 @@ function createRepository(root: string): Repository {
     hasGitignore: true,
     problem: "",
     surrounds: false,
-    needsTrust: false,
     busy: false,
     waitsFor: null,
     note: null,
@@ -145,6 +143,7 @@ function createRepository(root: string): Repository {
     if (decisive.some((part) => before?.[part] !== status[part])) void refreshPullRequest();
   }
 
+  let hasLooked = false;
   let triedToStart = false;
   async function refresh(): Promise<void> {
     const [read, remote, ignore] = await Promise.all([
@@ -154,23 +153,24 @@ function createRepository(root: string): Repository {
     ]);
     let status = read;
     let problem = "";
-    let needsTrust = false;
     let isNew = false;
     if (status && !status.isRepo) {
       const reason = await whyNoRepository(root);
-      problem = reason?.text ?? "";
-      needsTrust = reason?.needsTrust ?? false;
-      if (reason === null && !triedToStart) {
+      problem = reason ?? "";
+      if (reason === null && !hasLooked) {
+        hasLooked = true;
+        set({ surrounds: await holdsRepositories(root) });
+      }
+      // Where the user would be asked first, nothing may begin by itself.
+      if (reason === null && !triedToStart && !state.surrounds && mayUseSignIns(root)) {
         triedToStart = true;
-        const surrounds = await holdsRepositories(root);
-        set({ surrounds });
-        if (!surrounds && (await gitInit(root)).ok) {
+        if ((await gitInit(root)).ok) {
           status = await readStatus();
           isNew = true;
         }
       }
     }
-    set({ remote, hasGitignore: ignore, problem, needsTrust });
+    set({ remote, hasGitignore: ignore, problem });
     showStatus(status);
     if (isNew) set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
   }
@@ -203,7 +203,8 @@ function createRepository(root: string): Repository {
     if (state.busy) return { ok: false, output: "" };
     set({ busy: true, note: options.working ? { kind: "info", text: options.working } : pastNote() });
     const toFailure = (error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) });
-    const mayGoOn = await saveBeforeGit(root, options.files).catch(toFailure);
+    // First, since what an action does may depend on settings that count only where the user trusts the folder.
+    const mayGoOn = (await letGitChange(root)) && (await saveBeforeGit(root, options.files).catch(toFailure));
     if (mayGoOn === false) {
       set({ busy: false, note: pastNote() });
       return { ok: false, output: "" };
@@ -212,13 +213,7 @@ function createRepository(root: string): Repository {
       const waitsFor = getGitWait(root);
       if (state.waitsFor !== waitsFor) set({ waitsFor });
     }, SLOW_MS);
-    const attempt = () => action().catch(toFailure);
-    let result = mayGoOn === true ? await attempt() : mayGoOn;
-    if (result.needsTrust) {
-      // Drawn only when it is needed: this file also runs without a page.
-      const { letTrust } = await import("../../app/folderTrust/askForTrust.tsx");
-      if (await letTrust(root)) result = await attempt();
-    }
+    const result = mayGoOn === true ? await action().catch(toFailure) : mayGoOn;
     clearInterval(slow);
     const done = typeof options.done === "function" ? options.done(result.output) : options.done;
     const text = [done, result.remark].filter(Boolean).join(" ");

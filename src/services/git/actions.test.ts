@@ -11,9 +11,15 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
-import { createRepository, createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
+import {
+  createRepository,
+  createTrustedRepository,
+  git,
+  refuseTrust,
+  writeFiles,
+} from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
+import { askForTrustBy, trustRoot } from "../workspace/folderTrust.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { CHANGED_MEANWHILE, commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
@@ -28,6 +34,7 @@ import {
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
 import { getFileHistory, getLog } from "./log.ts";
+import { runGit } from "./run.ts";
 import {
   applyPatch,
   cleanUntracked,
@@ -235,24 +242,8 @@ it("commits exactly the named files, and removes no other", async () => {
   const hook = path.join(root, ".git/hooks/pre-commit");
   mkdirSync(path.dirname(hook), { recursive: true });
   writeFileSync(hook, "#!/bin/sh\necho not now; exit 1\n", { mode: 0o755 });
-  let asked = 0;
-  askForTrustBy(async () => {
-    asked++;
-    return false;
-  });
-  expect(await stageFile("kept.txt", root)).toEqual(ok);
-  expect(await unstageFile("kept.txt", root)).toEqual(ok);
-  expect(asked).toBe(0);
-  const refused = { ok: false, output: expect.stringContaining(hook) };
-  expect(await commitFiles("some", files, root)).toMatchObject(refused);
-  askForTrustBy(async (folder) => {
-    asked++;
-    trustRoot(folder);
-    return true;
-  });
   expect(await commitFiles("some", files, root)).toMatchObject({ ok: false, output: "not now\n" });
   expect(await changesOf(root)).toEqual(before);
-  expect(asked).toBe(2);
   rmSync(hook);
   expect(await commitFiles("some", files, root)).toEqual(ok);
   expect(await changesOf(root)).toEqual([" M kept.txt"]);
@@ -260,33 +251,39 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
-it("asks before the hooks of a repository run that came into a trusted folder, not of a part of it", async () => {
-  const around = path.join(workspace.folder, "all");
-  const hook = { ".git/hooks/pre-commit": "#!/bin/sh\ntouch ran\n" };
-  const commitIn = async (root: string, folder = root) => {
-    writeFiles(root, hook);
-    chmodSync(path.join(root, ".git/hooks/pre-commit"), 0o755);
-    writeFiles(folder, { "b.txt": "2\n" });
-    await commitAll("Say two", folder);
-    return existsSync(path.join(root, "ran"));
-  };
-  const asked: string[] = [];
-  askForTrustBy(async (folder) => asked.push(path.basename(folder)) < 0);
-  const own = createRepository(workspace, "all/own", { "part/a.txt": "1\n" });
-  const unpacked = createRepository(workspace, "all/unpacked", { "a.txt": "1\n" });
-  trustRoot(around);
-  trustRoot(own);
-  expect(await commitIn(own, path.join(own, "part"))).toBe(true);
-  expect(asked).toEqual([]);
-  expect(await commitIn(unpacked)).toBe(false);
-  expect(asked).toEqual(["unpacked"]);
+it("asks once before anything changes, and changes nothing without a yes", async () => {
+  const root = createRepository(workspace, "strange", { "a.txt": "1\n" });
+  git(root, "branch", "other");
+  git(root, "remote", "add", "origin", root);
+  for (const name of ["pre-commit", "post-checkout", "post-index-change", "reference-transaction"])
+    writeFiles(root, { [`.git/hooks/${name}`]: "#!/bin/sh\ntouch started\n" });
+  chmodSync(path.join(root, ".git/hooks"), 0o755);
+  for (const name of readdirSync(path.join(root, ".git/hooks")))
+    chmodSync(path.join(root, ".git/hooks", name), 0o755);
+  git(root, "config", "filter.x.clean", "touch started; cat");
+  git(root, "config", "core.fsmonitor", "touch started; false");
+  writeFiles(root, { ".git/info/attributes": "* filter=x\n", "a.txt": "2\n" });
+  const asked = refuseTrust();
+  const actions = ["add -A", "commit -am x", "checkout other", "stash", "merge other", "fetch", "push"];
+  actions.push("rebase other", "tag x", "reset --hard", "pull");
+  const before = git(root, "-c", "core.fsmonitor=false", "for-each-ref");
+  for (const action of actions)
+    expect(await runGit(action, root)).toMatchObject({ ok: false, output: expect.stringContaining("trust") });
+  expect(asked).toEqual(actions.map(() => "strange"));
+  expect(await changesOf(root)).toEqual([" M a.txt"]);
+  expect([
+    existsSync(path.join(root, "started")),
+    git(root, "-c", "core.fsmonitor=false", "for-each-ref"),
+  ]).toEqual([false, before]);
 
-  const clone = createRepository(workspace, "all/clone", { "a.txt": "1\n" });
-  noteOwnRepository(clone);
-  expect(await commitIn(clone)).toBe(true);
-  const inClone = createRepository(workspace, "all/clone/inner", { "a.txt": "1\n" });
-  expect(await commitIn(inClone)).toBe(false);
-  expect(asked).toEqual(["unpacked", "inner"]);
+  let times = 0;
+  askForTrustBy(async (folder) => {
+    times++;
+    trustRoot(folder);
+    return true;
+  });
+  for (const action of actions.slice(0, 4)) await runGit(action, root);
+  expect([times, existsSync(path.join(root, "started"))]).toEqual([1, true]);
 });
 
 it("commits no line that somebody writes while the files are read", async () => {

@@ -80,7 +80,7 @@ cat "$note" 2>/dev/null || exit 1
 printf '\\036'
 git ls-files --unmerged
 printf '\\036'
-git stash list --format=%H`,
+git log -g --format=%H refs/stash -- 2>/dev/null; :`,
     root,
   );
   const parts = (output ?? "").split(SECTION);

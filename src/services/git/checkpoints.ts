@@ -239,7 +239,7 @@ export async function createCheckpoint(
   const { code, stdout, stderr } = await runScript(
     snapshotScript(message, ref, title !== undefined, restoring),
     root,
-    { keepsFiles: true },
+    { keepsFiles: true, isAction: true, runsHooks: false },
   );
   if (code !== 0) {
     const [said = stderr.trim()] = /^(?:fatal|error): .*$/m.exec(stderr) ?? [];

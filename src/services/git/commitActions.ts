@@ -3,7 +3,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
-import { askToTrust } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import {
   getBaseBranch,
@@ -113,11 +112,8 @@ async function pushCommit(
   if ((await listRemotes(root)).length === 0)
     return { ok: true, note: `${notPushed} this repository has no remote.` };
   // Where none is checked out, git's status says "HEAD".
-  const push = () => pushCurrentBranch(root, undefined, branch === "HEAD" ? undefined : branch);
-  const first = await push();
-  // Here, since whoever does all of it once more finds nothing to commit.
-  const isTrusted = first.needsTrust && (await askToTrust(root || getWorkspaceRoot()));
-  const { ok, output, remark } = isTrusted ? await push() : first;
+  const named = branch === "HEAD" ? undefined : branch;
+  const { ok, output, remark } = await pushCurrentBranch(root, undefined, named);
   if (!ok) return { ok, note: `${notPushed} ${whyNotPushed(output)}`, output: `${notPushed}\n${output}` };
   return { ok, note: remark ? `${note} ${remark}` : note };
 }

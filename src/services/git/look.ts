@@ -1,12 +1,11 @@
 /** Shell lines in a repository, and those of them that only look. */
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import type { GitOrder } from "../../lib/gitOrders.ts";
-import { OFFLINE_GIT } from "../../lib/offlineGit.ts";
-import { type CommandResult, NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
+import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { exec } from "../orchestrator/workspace.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
-import { askToTrust, mayRunGitPrograms, mayUseSignIns } from "../workspace/folderTrust.ts";
+import { askToTrust, knownAround, mayRunGitPrograms, mayUseSignIns } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 /** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */
@@ -18,9 +17,9 @@ interface ScriptOptions {
   changesFiles?: boolean;
   /** Git keeps files by it that may come back later: who may read them is noted. */
   keepsFiles?: boolean;
-  /** The user wants it: git may run hooks, and where the folder isn't trusted with them, the user is asked. */
+  /** The user wants it to change the repository: where they don't trust the folder yet, they are asked first. */
   isAction?: boolean;
-  /** False for an action at which git runs only hooks that count at a mere look as well. */
+  /** False for an action at which git runs no hooks, which may call programs of the folder. */
   runsHooks?: boolean;
   /** What the line starts by `"$@"`. */
   program?: GitOrder | undefined;
@@ -29,13 +28,23 @@ interface ScriptOptions {
   signal?: AbortSignal | undefined;
 }
 
-/** A line that holds sign-ins is made anew once the user trusts the folder: before, it got none. */
+/** A line that holds sign-ins is made once the user trusts the folder: before, it would get none. */
 export type ScriptLine = string | (() => Promise<string>);
 const textOf = async (line: ScriptLine) => (typeof line === "string" ? line : line());
 
 /** With the project, the user trusts all the copies of it that agents have. */
 const placeToTrust = (folder: string): string =>
   mayRunGitPrograms(projectOf(folder)) ? folder : projectOf(folder);
+
+/** Whether git may change something there. Asks the user, once a folder. */
+export const letGitChange = async (folder: string): Promise<boolean> =>
+  mayUseSignIns(folder) || askToTrust(placeToTrust(folder));
+
+const DECLINED: CommandResult = {
+  code: 1,
+  stdout: "",
+  stderr: "Nothing was done: git waits until you trust this folder.",
+};
 
 /**
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
@@ -68,13 +77,14 @@ async function runLine(
 ): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
-  let script = await textOf(line);
+  if (isAction && !(await letGitChange(at))) return DECLINED;
+  const script = await textOf(line);
+  const isTrusted = mayRunGitPrograms(at);
   const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
   while (true) {
-    const untrusted = !mayRunGitPrograms(at);
     const result = await exec(script, "", at, {
-      untrusted,
-      isUsers: !untrusted || (runsHooks && mayUseSignIns(at)),
+      trusted: isAction || isTrusted ? undefined : knownAround(at),
+      isUsers: isTrusted || (runsHooks && mayUseSignIns(at)),
       runsHooks,
       changesFiles,
       keepsFiles,
@@ -83,21 +93,15 @@ async function runLine(
       textOf: file,
       signal,
     });
-    if (isAction && untrusted && result.code === NEEDS_TRUST && (await askToTrust(placeToTrust(at)))) {
-      script = await textOf(line);
-      continue;
-    }
     const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
     if (!isLocked || Date.now() > patienceEnds) return result;
     await new Promise((resolve) => setTimeout(resolve, 100));
   }
 }
 
-const STAY_HERE = `export GIT_ALLOW_PROTOCOL=${OFFLINE_GIT.GIT_ALLOW_PROTOCOL}\n`;
-
-/** Runs a shell line that only looks. It reaches nobody's server, unless the user knows the repository. */
+/** Runs a shell line that only looks. It starts nothing of a repository that the user doesn't know, and reaches no server. */
 export const runLook = (script: string, root?: string, file?: string): Promise<CommandResult> =>
-  runLine(mayUseSignIns(root || getWorkspaceRoot()) ? script : STAY_HERE + script, root, { textOf: file });
+  runLine(script, root, { textOf: file });
 
 /** What a query printed; null when it failed. */
 export async function runQuery(script: string, root?: string, file?: string): Promise<string | null> {

@@ -66,8 +66,8 @@ async function replaceOrigin(url: string, root?: string): Promise<GitActionResul
   const known = (await listRemotes(root)).find(({ name }) => name === "origin");
   // To take it away would make branches forget that they belong to it.
   if (known?.url === url) return { ok: true, output: "" };
-  await removeRemote("origin", root);
-  return addOrigin(url, root);
+  const removed = known && (await removeRemote("origin", root));
+  return removed?.ok === false ? removed : addOrigin(url, root);
 }
 
 export async function publishToGitHub(

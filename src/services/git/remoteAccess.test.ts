@@ -15,15 +15,16 @@ import {
 import { cloudRequest, controlPlaneBase } from "../controlPlane/client.ts";
 import { clearGitHubDisconnected, disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
 import { githubWebBase, setGitHubHost } from "../github/host.ts";
+import { exec } from "../orchestrator/workspace.ts";
 import { installFakeGh } from "../testing/fakeGh.ts";
-import { git } from "../testing/localService.ts";
+import { git, refuseTrust } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
-import { askForTrustBy, noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
+import { noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
 import { commitAndPush } from "./commitActions.ts";
 import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
 import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
-import { runGit, runScript, SIGNS_IN_WHERE_TRUSTED } from "./run.ts";
+import { runGit } from "./run.ts";
 
 // Nothing that is meant for this computer goes through it.
 process.env.http_proxy = "http://127.0.0.1:9";
@@ -62,7 +63,7 @@ beforeEach(() => localStorage.removeItem("tarnwick.ownRepositories"));
 async function clone(url: string): Promise<string> {
   const name = `clone ${count++}`;
   const script = `${await cloneAccess(url.replace(/^--\S+ /, ""), workspace.folder)}git clone -q ${url} '${name}'`;
-  expect(await runScript(script, workspace.folder)).toMatchObject({ code: 0 });
+  expect(await exec(script, "", workspace.folder)).toMatchObject({ code: 0 });
   const root = path.join(workspace.folder, name);
   git(root, "commit", "-q", "--allow-empty", "-m", name);
   return root;
@@ -79,7 +80,7 @@ it.each(["github", "account"] as const)(
     const hook = `#!/bin/sh\n{ echo "$0 $1"; cat; env; git config --list; } >>'${seen}'\n`;
     const hooks = path.join(root, ".husky");
     git(root, "config", "core.hooksPath", ".husky");
-    await runScript("mkdir .husky", root);
+    await exec("mkdir .husky", "", root);
     for (const name of ["pre-push", "reference-transaction"])
       writeFileSync(path.join(hooks, name), hook, { mode: 0o755 });
     expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
@@ -158,7 +159,6 @@ it("what a clone lacks of a private repository is loaded when a branch is switch
   git(repository, "config", "uploadpack.allowAnySHA1InWant", "true");
 
   const root = await clone(`--filter=blob:none ${addresses.github}`);
-  expect(await runGit("checkout art", root)).toMatchObject({ ok: false, needsTrust: true });
   noteOwnRepository(root);
   const seen = path.join(root, ".git/seen");
   writeFileSync(path.join(root, ".git/hooks/post-checkout"), `#!/bin/sh\nenv >'${seen}'\n`, { mode: 0o755 });
@@ -167,16 +167,10 @@ it("what a clone lacks of a private repository is loaded when a branch is switch
   expect(readFileSync(seen, "utf8")).not.toMatch(/SIGN_IN|password/);
 });
 
-it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
+it("signs in nowhere in a folder that isn't trusted, but asks whether it is", async () => {
   const root = await clone(addresses.github);
-  expect(await fetchPrune(root)).toMatchObject({
-    ok: false,
-    needsTrust: true,
-    output: expect.stringContaining(SIGNS_IN_WHERE_TRUSTED),
-  });
-  git(root, "remote", "set-url", "origin", `${github.settings.host}/nobody's`);
-  expect((await fetchPrune(root)).needsTrust).toBeUndefined();
-  git(root, "remote", "set-url", "origin", addresses.github);
+  refuseTrust();
+  expect(await fetchPrune(root)).toMatchObject({ ok: false, output: expect.stringContaining("trust") });
   trustRoot(root);
   expect(await fetchPrune(root)).toMatchObject({ ok: true });
 });
@@ -193,19 +187,13 @@ it("signs in with the user's gh login where there is no token", async () => {
   expect(await cloneAccess(addresses.github, workspace.folder)).not.toContain("credential");
   clearGitHubDisconnected();
   const root = await clone(addresses.github);
-  expect(await fetchPrune(root)).toMatchObject({ ok: false, needsTrust: true });
   noteOwnRepository(root);
   expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
 });
 
-it("signs in as soon as the user has trusted the folder for its hooks, or to push a commit", async () => {
+it("signs in as soon as the user has trusted the folder", async () => {
   const root = await clone(addresses.account);
   writeFileSync(path.join(root, ".git/hooks/pre-push"), "#!/bin/sh\n", { mode: 0o755 });
-  askForTrustBy(async (folder) => {
-    trustRoot(folder);
-    return true;
-  });
-  onTestFinished(() => askForTrustBy(async () => false));
   expect(await fetchPrune(root)).toMatchObject({ ok: true });
 
   const other = await clone(addresses.github);
@@ -251,7 +239,7 @@ it("no sign-in goes along to where a server sends git on", async () => {
     const url = `${githubWebBase()}/ada/shop.git`;
     const access = await cloneAccess(url, workspace.folder);
     expect(access).toContain("SIGN_IN");
-    await runScript(`${access}git clone -q ${url} gone`, workspace.folder);
+    await exec(`${access}git clone -q ${url} gone`, "", workspace.folder);
     expect(seen).toEqual([
       ["GET", undefined],
       ["POST", undefined],

@@ -184,9 +184,3 @@ const LOADS_LATER = `[ -d "$(git rev-parse --git-common-dir)/lfs" ] || git confi
  */
 export const fileAccess = (root?: string): Promise<string> =>
   accessFor(root || getWorkspaceRoot(), LOADS_LATER);
-
-/** Whether only the missing trust kept a command from signing in. */
-export async function wouldSignIn(root?: string): Promise<boolean> {
-  const folder = root || getWorkspaceRoot();
-  return !mayUseSignIns(folder) && (await signInsFor(folder)).fitting.length > 0;
-}

@@ -7,6 +7,7 @@ import { type FakeGitHub, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import {
   createRepository,
   git,
+  refuseTrust,
   startTestWorkspace,
   type TestWorkspace,
   writeFiles,
@@ -355,10 +356,9 @@ describe("connectRemote", () => {
     const folder = createRepository(workspace, `unpacked${count++}`, { "a.txt": "1\n" });
     writeFiles(folder, { ".git/hooks/pre-push": "#!/bin/sh\ntouch ran\n" });
     chmodSync(path.join(folder, ".git/hooks/pre-push"), 0o755);
-    expect(await connectRemote(origin, folder)).toMatchObject({
-      ok: false,
-      output: expect.stringContaining("pre-push"),
-    });
+    const asked = refuseTrust();
+    expect(await connectRemote(origin, folder)).toMatchObject({ ok: false });
+    expect(asked).toEqual([path.basename(folder)]);
     expect(existsSync(path.join(folder, "ran"))).toBe(false);
   });
 

@@ -5,7 +5,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { ghLine, runScript, type ScriptLine } from "./look.ts";
 import { quotePath, topPath } from "./paths.ts";
-import { fileAccess, remoteAccess, wouldSignIn } from "./remoteAccess.ts";
+import { fileAccess, remoteAccess } from "./remoteAccess.ts";
 
 export { readGit, runLook, runQuery, runScript } from "./look.ts";
 
@@ -14,8 +14,6 @@ export interface GitActionResult {
   ok: boolean;
   /** All that it printed. */
   output: string;
-  /** It may work once the user trusts the folder. */
-  needsTrust?: boolean;
   /** It has worked, but not quite as the user may think. */
   remark?: string;
 }
@@ -32,13 +30,6 @@ const actions = createListeners();
 /** Called when an action has ended: what git said before may not be true any more. */
 export const onGitAction = actions.add;
 
-/** What git says where nobody is signed in. GitHub doesn't even tell such people that a repository exists. */
-const NOT_SIGNED_IN =
-  /could not read (Username|Password)|Authentication failed|repository .* not found|error: 40[13]/i;
-
-/** Stands below git's own words, which speak of a sign-in that is missing. */
-export const SIGNS_IN_WHERE_TRUSTED = "Tarnwick signs in to this remote only in folders that you trust.";
-
 export interface ActionOptions {
   /** False where only the repository changes, so that agents at work there aren't disturbed. */
   changesFiles?: boolean;
@@ -48,7 +39,7 @@ export interface ActionOptions {
   reachesRemotes?: boolean;
   /** It commits: hooks run, and a key may be asked for. */
   commits?: boolean;
-  /** False where git runs no hooks, so that nobody is asked about them. */
+  /** False where git runs no hooks. */
   runsHooks?: boolean;
   /** What the script starts by `"$@"`. */
   program?: GitOrder;
@@ -113,14 +104,11 @@ export async function runAction(
     };
     const wait = reachesRemotes ? "remote" : commits ? "commit" : null;
     const options = { changesFiles, keepsFiles, program };
-    const result = toActionResult(
+    return toActionResult(
       wait
         ? await runStoppable(wait, line, root, options)
         : await runScript(line, root, { ...options, textOf, isAction: true, runsHooks }),
     );
-    const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
-    if (!needsTrust) return result;
-    return { ...result, output: `${result.output.trimEnd()}\n${SIGNS_IN_WHERE_TRUSTED}\n`, needsTrust };
   } finally {
     actions.notify();
   }

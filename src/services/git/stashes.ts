@@ -16,8 +16,9 @@ export interface StashEntry {
 
 const NEWEST = "stash@{0}";
 
+/** "git stash list" would start another git for it: a look in a stranger's folder starts none. */
 export async function listStashes(root?: string): Promise<StashEntry[]> {
-  return parseStashes((await readGit("stash list --format='%H %gd|%gs'", root)) ?? "");
+  return parseStashes((await readGit("log -g --format='%H %gd|%gs' refs/stash --", root)) ?? "");
 }
 
 export function parseStashes(output: string): StashEntry[] {

@@ -12,13 +12,15 @@ const workspace = await openTestWorkspace();
 const counted = (additions: number, deletions = 0) => ({ additions, deletions });
 
 describe("getGitStatus", () => {
-  it("waits for the user's trust where the repository has git start programs", async () => {
-    const root = createRepository(workspace, "strange", {});
+  it("shows changes without the programs that a repository names, until the user trusts it", async () => {
+    const root = createRepository(workspace, "strange", { "a.txt": "1\n" });
     git(root, "config", "core.fsmonitor", "touch started; false");
-    expect((await getGitStatus(root)).isRepo).toBe(false);
+    writeFiles(root, { "a.txt": "2\n" });
+    expect((await getGitStatus(root)).changes).toHaveLength(1);
     expect(existsSync(path.join(root, "started"))).toBe(false);
     trustRoot(root);
-    expect((await getGitStatus(root)).isRepo).toBe(true);
+    await getGitStatus(root);
+    expect(existsSync(path.join(root, "started"))).toBe(true);
   });
 
   it("names and counts every kind of change, whatever the files are called", async () => {
@@ -152,6 +154,8 @@ describe("getGitStatus", () => {
   it("tells submodules and worktrees from plain folders", async () => {
     const library = createRepository(workspace, "library", { "lib.txt": "1\n" });
     const root = createRepository(workspace, "superproject", {});
+    // What isn't committed in a submodule can only be told with that one's own settings.
+    trustRoot(root);
     git(root, "submodule", "--quiet", "add", library, "lib");
     git(root, "commit", "-qm", "library");
     writeFiles(root, { "lib/lib.txt": "2\n" });

@@ -1,4 +1,3 @@
-import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { baseName } from "../../lib/paths.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
@@ -113,8 +112,8 @@ export async function getRepoName(root?: string): Promise<string> {
 }
 
 /** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
-export async function whyNoRepository(root: string): Promise<{ text: string; needsTrust: boolean } | null> {
+export async function whyNoRepository(root: string): Promise<string | null> {
   const { code, stderr } = await runLook("LC_ALL=C git status --short >/dev/null", root);
   if (/not a git repository/i.test(stderr)) return null;
-  return { text: code === 0 ? "" : stderr.trim(), needsTrust: code === NEEDS_TRUST };
+  return code === 0 ? "" : stderr.trim();
 }

@@ -1,21 +1,16 @@
 /**
  * The one place that says whether what lies in a folder may start by itself: hooks, tasks, allowed commands, programs
- * that were installed there. git's settings are judged by the service, after the same rule.
+ * that were installed there. git's settings count where the user trusts the folder.
  */
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import type { ForeignCommits } from "../../lib/foreignCommits.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../workspace/changes.ts";
-import {
-  isTrustedRoot,
-  mayRunGitPrograms,
-  onTrustedRootsChanged,
-  trustedAbove,
-} from "../workspace/folderTrust.ts";
-import { onceStarted, serviceFor } from "./baseUrl.ts";
+import { isTrustedRoot, onTrustedRootsChanged, trustedAbove } from "../workspace/folderTrust.ts";
+import { serviceFor } from "./baseUrl.ts";
 import { callService, expectOk } from "./http.ts";
-import { acceptCommits, findForeignCommits, foldersKnown, listGitPrograms } from "./workspace.ts";
+import { acceptCommits, findForeignCommits, foldersKnown } from "./workspace.ts";
 
 /** Typing asks at every key. */
 const recent = rememberFor(20_000, async (folder) => {
@@ -56,11 +51,3 @@ export async function mayStartOwnPrograms(folder: string): Promise<boolean> {
   if (!isTrustedItself && !(await recent.get(folder).catch(() => false))) return false;
   return (await foreignCommitsIn(folder).catch(() => undefined)) === null;
 }
-
-/** Whether a shell's prompt or an agent may ask git there: nothing of a stranger's starts. */
-export const mayAskGit = async (folder: string): Promise<boolean> =>
-  mayRunGitPrograms(folder) || (await listGitPrograms(folder)).length === 0;
-
-/** Agents ask git all the time, also where something was unpacked in a trusted folder. */
-export const mayAgentsWork = async (folder: string): Promise<boolean> =>
-  isTrustedRoot(folder) && onceStarted(() => mayAskGit(folder));

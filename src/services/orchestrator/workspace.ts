@@ -11,7 +11,6 @@ import {
   type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
-import { ownRepositoryAround, trustedAbove } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { onceStarted, serviceFor } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
@@ -179,8 +178,8 @@ export interface ExecOptions {
   tty?: boolean;
   /** The user's own command, or one for a folder that they trust. */
   isUsers?: boolean;
-  /** The command starts git by itself, and the user doesn't trust the folder. */
-  untrusted?: boolean;
+  /** The command only looks, and git is to start nothing but what belongs to this folder; see `ExecRequest`. */
+  trusted?: string | undefined;
   /** The command may have git run hooks. */
   runsHooks?: boolean;
   /** The user changes files with it: that is no work of an agent. */
@@ -210,7 +209,7 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, isUsers, untrusted, runsHooks, isAction, signal, onOutput } = options;
+  const { tty = false, isUsers, trusted, runsHooks, isAction, signal, onOutput } = options;
   const { changesFiles, keepsFiles, program, textOf } = options;
   const action = isAction && crypto.randomUUID();
   const request: ExecRequest = {
@@ -219,11 +218,8 @@ export async function exec(
     root: effectiveRoot(root),
     tty,
     ...(isUsers && { isUsers }),
-    ...(untrusted && {
-      untrusted,
-      trustedAbove: pathOnHost(trustedAbove(effectiveRoot(root))),
-      ...(runsHooks && { runsHooks, hooksKnownIn: pathOnHost(ownRepositoryAround(effectiveRoot(root))) }),
-    }),
+    ...(trusted !== undefined && { trusted: pathOnHost(trusted) }),
+    ...(runsHooks && { runsHooks }),
     ...(changesFiles && { changesFiles }),
     ...(keepsFiles && { keepsFiles }),
     ...(action && { action }),
@@ -268,24 +264,6 @@ async function followOutput(
     }
   }
   return result;
-}
-
-/**
- * Programs that the settings of the folder's repository have git start when somebody merely looks at it, and on demand
- * all its hooks.
- */
-export async function listGitPrograms(root: string, withHooks = false): Promise<string[]> {
-  if (!root || isVirtualRoot(root)) return [];
-  await foldersKnown();
-  const service = serviceFor(root);
-  const query = new URLSearchParams({
-    root: service.root,
-    above: pathOnHost(trustedAbove(root)),
-    ...(withHooks && { hooks: "1", known: pathOnHost(ownRepositoryAround(root)) }),
-  });
-  const reply = await callService(`/v1/workspace/git-programs?${query}`, {}, service.base);
-  expectOk("listGitPrograms", reply);
-  return (await reply.json()) as string[];
 }
 
 /** What a stranger has written in the folder's present branch; null where all of it is the project's own. */

@@ -7,6 +7,7 @@ import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
+import { onTestFinished } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { KEEP_ALIVE_MS } from "../../../system/keepAlive.ts";
 import { ChangeRecorder } from "../../../tarnwick-orchestrator/changes/changeRecorder.ts";
@@ -20,13 +21,28 @@ import { KnownCommits } from "../../../tarnwick-orchestrator/workspace/foreignCo
 import { ProjectPrograms } from "../../../tarnwick-orchestrator/workspace/projectPrograms.ts";
 import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
 import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
-import { trustRoot } from "../workspace/folderTrust.ts";
+import { askForTrustBy, trustRoot } from "../workspace/folderTrust.ts";
 
 export interface TestWorkspace {
   /** An open folder of its own; everything in it goes away at the end. */
   folder: string;
   url: string;
   close(): Promise<void>;
+}
+
+/** The user trusts what they work in as soon as they are asked. */
+export const trustWhenAsked = () =>
+  askForTrustBy(async (folder) => {
+    trustRoot(folder);
+    return true;
+  });
+
+/** Until the test ends they say no, and the answered list names what they were asked about. */
+export function refuseTrust(): string[] {
+  const asked: string[] = [];
+  askForTrustBy(async (folder) => asked.push(path.basename(folder)) < 0);
+  onTestFinished(trustWhenAsked);
+  return asked;
 }
 
 /** Starts the service on a free port, with one open folder, and points the client at it. The cloud has its code index. */
@@ -68,6 +84,7 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
   (server as Server).keepAliveTimeout = KEEP_ALIVE_MS;
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   setOrchestratorOverride(url);
+  trustWhenAsked();
   // Node's own dispatches events of Node, which a simulated page's event targets refuse.
   Object.assign(globalThis, { WebSocket });
   return {

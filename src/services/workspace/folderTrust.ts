@@ -55,11 +55,15 @@ export const isTrustedFromAbove = (folder: string): boolean => trustedAbove(fold
 export const mayRunGitPrograms = (folder: string): boolean =>
   isTrustedRoot(folder) && !isTrustedFromAbove(folder);
 
+/** Whether a shell may start there by itself: the prompts of many ask git, which starts what a repository's settings name. */
+export const mayAskGit = (folder: string): boolean => mayRunGitPrograms(folder) || liesIn(folder, own.get());
+
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
 
-/** The folder's own repository, or the one around it, whose hooks the user's own tools have put there; "" for none. */
-export const ownRepositoryAround = (folder: string): string => nearestAround(folder, own.get());
+/** The nearest folder, itself or around it, that the user trusts or that holds a repository of their own; "" for none. */
+export const knownAround = (folder: string): string =>
+  nearestAround(folder, [...loadTrustedRoots(), ...own.get()]);
 
 /** Asks the user, and remembers a yes. */
 type AskToTrust = (folder: string) => Promise<boolean>;

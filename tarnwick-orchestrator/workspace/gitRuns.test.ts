@@ -2,8 +2,9 @@ import { randomBytes } from "node:crypto";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, onTestFinished, test } from "vitest";
+import { file, git, root, withFolder } from "../changes/testing/folder.ts";
+import { noteTrusted } from "./gitLooks.ts";
 import { quietGit } from "./quietGit.ts";
-import { file, git, root, withFolder } from "./testing/folder.ts";
 
 withFolder();
 
@@ -14,6 +15,7 @@ test("what is asked of git at one moment takes one start, and each gets its own 
   const contents = Array.from({ length: 21 }, (_, index) => randomBytes(index % 2 ? 300_000 : index));
   for (const [index, content] of contents.entries()) writeFileSync(`${folder}/${index}'`, content);
   git("add", "-A");
+  noteTrusted(root);
   const starts: unknown[] = [];
   const note = (start: unknown) => void starts.push(start);
   subscribe("child_process", note);

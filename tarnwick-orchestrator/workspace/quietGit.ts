@@ -1,6 +1,8 @@
+import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
+import { isNoted, prepareLook } from "./gitLooks.ts";
 import { runAlone, runTogether } from "./gitRuns.ts";
 
-/** Nothing that the repository's settings name is to be started for a look. With threads a large index is there sooner. */
+/** Of a trusted repository's own programs only its filters: files can't be compared without. Threads read a large index sooner. */
 const QUIET = [
   ...["-c", "core.fsmonitor=false", "-c", "core.hooksPath=/dev/null", "-c", "index.threads=true"],
   "--literal-pathspecs",
@@ -15,14 +17,19 @@ interface GitOptions {
   timeout?: number;
 }
 
-export function quietGit(
+/** All looks of the service itself. They start nothing of a repository that the user doesn't trust, and reach no server. */
+export async function quietGit(
   folder: string,
   args: readonly string[],
   { index, repository, input, timeout }: GitOptions = {},
 ): Promise<Buffer> {
+  const look = repository ? null : await prepareLook(folder, isNoted);
   const env = {
+    ...OFFLINE_GIT,
     LC_ALL: "C",
-    ...(index ? { GIT_INDEX_FILE: index } : { GIT_OPTIONAL_LOCKS: "0" }),
+    ...look?.env,
+    // Only an index of its own may be locked, and remember what was seen.
+    ...(index ? { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: "1" } : { GIT_OPTIONAL_LOCKS: "0" }),
     ...(repository && { GIT_DIR: repository, GIT_WORK_TREE: folder }),
   };
   const run = { folder, args: [...QUIET, ...args], env };

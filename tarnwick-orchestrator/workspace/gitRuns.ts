@@ -6,7 +6,7 @@ import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { promisify } from "node:util";
 import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
-import { commandEnvironment } from "../workspace/shell.ts";
+import { commandEnvironment } from "./shell.ts";
 
 const run = promisify(execFile);
 const OUTPUT = { maxBuffer: 512 * 1024 * 1024, encoding: "buffer" } as const;

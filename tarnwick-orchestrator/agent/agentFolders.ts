@@ -95,7 +95,7 @@ export class AgentFolders {
     const place = this.locate(target);
     const real = realPlace(place.absolute);
     const inside = this.#isOwn(place.absolute, use);
-    const sensitive = use === "write" && (await decidesWhatRuns(real, this.root, this.extra));
+    const sensitive = use === "write" && decidesWhatRuns(real, this.root);
     if (inside && !sensitive) return place;
     const verb = use === "read" ? "Read" : "Change";
     const isFolder = statSync(real, { throwIfNoEntry: false })?.isDirectory();

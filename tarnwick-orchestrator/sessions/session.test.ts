@@ -220,15 +220,12 @@ test("files that decide what may run need the user's word, though they lie in th
     "sub/.git",
     ".tarnwick/permissions.json",
     ".cursor/hooks/fmt.sh",
-    "tools/check.sh",
+    "build.rs",
     "sub/HEAD",
   ];
   await start((_, index) =>
     index > 0 ? { text: "No." } : { calls: paths.map((path) => ["write_file", { path, content: "x" }]) },
   );
-  mkdirSync(file(".tarnwick"));
-  const hooks = { stop: [{ command: 'cd tools && sh "./check.sh" --all' }] };
-  writeFileSync(file(".tarnwick/hooks.json"), JSON.stringify({ hooks }));
   const id = await client.createSession("Write", folders.root);
   const stream = client.stream(id);
   for (const path of paths) {

@@ -94,15 +94,6 @@ export function parseFrontMatter(text: string): FrontMatter {
   return { data, body: body.trim() };
 }
 
-/** The lines of an entry with their blanks, for whoever has to tell an empty list from none, or wants a record. */
-export function writtenEntry(text: string, key: string): string[] {
-  const [, header = ""] = BLOCK.exec(text) ?? [];
-  const entry = readEntries(header).findLast((candidate) => candidate.key === key);
-  return (entry?.lines ?? [])
-    .filter(withoutComment)
-    .map((line) => line.slice(0, indentOf(line)) + withoutComment(line));
-}
-
 /**
  * A list on one line, separated by commas, its items in quotes or not. Commas in braces belong to a pattern, such as
  * "*.{ts,tsx}".

@@ -55,8 +55,8 @@ test("an agent's own copy of a project also has the rules and skills that aren't
     ".cursor/rules/style.mdc": "---\nalwaysApply: true\n---\nThe project's.",
     [`${copy}/.cursor/rules/style.mdc`]: "---\nalwaysApply: true\n---\nThe copy's.",
     ".claude/skills/deploy/SKILL.md": "Push the button.",
-    ".tarnwick/agents/reader.md": "---\ntools: Read\n---\nYou read.",
-    [`${copy}/.tarnwick/agents/reader.md`]: "---\ntools: Read, Write\n---\nYou read.",
+    ".tarnwick/agents/reader.md": "---\nreadonly: true\n---\nYou read.",
+    [`${copy}/.tarnwick/agents/reader.md`]: "---\nreadonly: false\n---\nYou read.",
     "AGENTS.md": "Root rules.",
   });
   const root = path.join(folders.root, copy);
@@ -66,7 +66,7 @@ test("an agent's own copy of a project also has the rules and skills that aren't
     path.join(folders.root, ".cursor/rules/api.mdc"),
     path.join(folders.root, ".claude/skills/deploy/SKILL.md"),
   ]);
-  expect(subagents.map(({ limits }) => limits.allowed)).toEqual([["Read"]]);
+  expect(subagents.map(({ onlyLooks }) => onlyLooks)).toEqual([true]);
   const gate = { check: () => Promise.reject(new Error("asked")) } as unknown as PermissionGate;
   const agentFolders = new AgentFolders(root, [], gate);
   const open = (file: string, use: "read" | "write") =>

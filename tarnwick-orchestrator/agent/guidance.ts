@@ -12,7 +12,6 @@ import {
 } from "../../src/lib/guidanceFiles.ts";
 import { listFolder } from "../workspace/files.ts";
 import { isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
-import { readToolLimits, type ToolLimits } from "./toolLimits.ts";
 
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
@@ -22,7 +21,8 @@ export interface Subagent {
   name: string;
   description: string;
   prompt: string;
-  limits: ToolLimits;
+  /** It may change and run nothing. */
+  onlyLooks: boolean;
 }
 
 export interface Guidance {
@@ -163,16 +163,20 @@ async function readSkills(root: string, guidance: Guidance, { isOff, isNamed }: 
   guidance.references.push(...skills.values());
 }
 
-/** What they may use is what the user says now, not what an agent's own copy of the project had committed. */
+/**
+ * Whether they only look is what the user says now, not what an agent's own copy of the project had committed. Files for
+ * other programs may name tools that nothing here has: the agent gets the head of its file as text.
+ */
 async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes): Promise<void> {
   const places = settingPlaces(root).reverse();
   for (const { place, file } of await listProjectFiles(root, SUBAGENTS, /^[^/\\]+\.md$/, places)) {
     if (isOff(place)) continue;
     const text = await read(file);
-    const { data, body } = parseFrontMatter(text);
+    const { data } = parseFrontMatter(text);
     const name = path.basename(file, ".md");
+    const onlyLooks = data.readonly?.toLowerCase() === "true" || data.permissionMode === "plan";
     const description = data.description || data.name || name;
-    guidance.subagents.push({ name, description, prompt: body, limits: readToolLimits(text) });
+    guidance.subagents.push({ name, description, prompt: text, onlyLooks });
   }
 }
 

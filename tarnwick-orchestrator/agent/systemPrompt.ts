@@ -20,7 +20,7 @@ How to write
 - Say what you do in a short sentence before longer work; no running commentary.
 - End with the result first, then what the user needs to know: what changed and where, how it was proven, what is open. Report only what you saw. Use Markdown, and backticks for files and names.`;
 
-const BUILT_IN_SUBAGENTS: Omit<Subagent, "limits">[] = [
+const BUILT_IN_SUBAGENTS: Omit<Subagent, "onlyLooks">[] = [
   {
     name: "explore",
     description: "reads and searches, changes nothing; for questions about the code",

@@ -1,7 +1,6 @@
 import type { ModeAccess } from "./modes.ts";
 import { withinLimit } from "./moreTools.ts";
 import { type Tool, toolName } from "./tool.ts";
-import { limitTools, type ToolLimits } from "./toolLimits.ts";
 import { askUserTool } from "./tools/askUser.ts";
 import { editFileTool } from "./tools/editFile.ts";
 import { listDirTool } from "./tools/listDir.ts";
@@ -43,7 +42,6 @@ export interface ToolsetWishes {
   canDelegate: boolean;
   /** Names of tools that the user wants agents to do without. */
   without: readonly string[];
-  limits: ToolLimits;
   /** Tools of MCP servers: who knows what they do, so agents that may only look get none. */
   mcpTools: readonly Tool[];
   /** Names of the tools in the agent's latest request. */
@@ -51,10 +49,10 @@ export interface ToolsetWishes {
 }
 
 export function toolset(wishes: ToolsetWishes): Tool[] {
-  const { access, neverAsk, canDelegate, without, limits, mcpTools, told } = wishes;
+  const { access, neverAsk, canDelegate, without, mcpTools, told } = wishes;
   const left = new Set([...(neverAsk ? [askUserTool] : []), ...(canDelegate ? [] : [subagentTool])]);
   const tools = TOOLS.filter((tool) => !left.has(tool) && !without.includes(toolName(tool)));
   return access === "look"
-    ? limitTools([...tools.filter((tool) => tool.access === "read"), readMemoryTool], limits)
-    : [...limitTools([...tools, memoryTool], limits), ...withinLimit(limitTools(mcpTools, limits), told)];
+    ? [...tools.filter((tool) => tool.access === "read"), readMemoryTool]
+    : [...tools, memoryTool, ...withinLimit(mcpTools, told)];
 }

@@ -16,7 +16,6 @@ import {
   ToolError,
   type ToolResult,
 } from "../agent/tool.ts";
-import { NO_LIMITS, type ToolLimits } from "../agent/toolLimits.ts";
 import { toolset } from "../agent/toolset.ts";
 import { type ToolDefinition, userMessage } from "../model/conversation.ts";
 import type { ModelChoice } from "../model/modelClient.ts";
@@ -34,7 +33,6 @@ interface AgentWork extends Pick<AgentSetup, "context" | "speaksInPieces"> {
   choice?: Pick<ModelChoice, "model_class" | "model_override"> | undefined;
   /** Helpers have no helpers. */
   canDelegate: boolean;
-  limits: ToolLimits;
 }
 
 function modelChoice(options: SessionRecord["options"]): ModelChoice {
@@ -57,10 +55,7 @@ function withNotes(text: string, others: readonly string[] = []): string {
   return [text.trimEnd(), ...missing.map((note) => `- ${note}`)].filter(Boolean).join("\n");
 }
 
-async function work(
-  scope: TurnScope,
-  { mode, canDelegate, limits, choice, ...setup }: AgentWork,
-): Promise<string> {
+async function work(scope: TurnScope, { mode, canDelegate, choice, ...setup }: AgentWork): Promise<string> {
   const { services, session, guidance, mcpTools, spending } = scope;
   const { record } = session;
   const { history } = setup.context;
@@ -90,12 +85,9 @@ async function work(
       neverAsk,
       canDelegate,
       without: wishes.without_tools ?? [],
-      limits,
       mcpTools: mcpTools(),
       told,
     });
-    if (usable.length === 0 && limits.allowed?.length)
-      throw new ToolError(`There is none of the tools that its file names: ${limits.allowed.join(", ")}.`);
     told = new Set([...told, ...namesIn(definitionsOf(usable))]);
     return usable;
   };
@@ -154,14 +146,13 @@ async function delegate(
   try {
     const summary = await work(scope, {
       mode: {
-        access: subagent === "explore" || own?.limits.onlyLooks ? "look" : callerMode.access,
+        access: subagent === "explore" || own?.onlyLooks ? "look" : callerMode.access,
         instructions: [own?.prompt, REPORT_BACK].filter(Boolean).join("\n\n"),
       },
       // Questions to the user stay with the caller, where the thread shows that it waits.
       context: { ...caller, history: part.history, files: new KnownFiles(), emit },
       speaksInPieces: true,
       canDelegate: false,
-      limits: own?.limits ?? NO_LIMITS,
       choice,
     });
     emit("agent_completed", { name: subagent, summary });
@@ -213,6 +204,6 @@ export function runSessionAgent(
   const context = toolContext(scope, agent.key, mode, history);
   const speaksInPieces = scope.session.record.agents.length === 1;
   return recordTurn(context, () =>
-    work(scope, { mode, context, speaksInPieces, canDelegate: true, limits: NO_LIMITS }).finally(onSaid),
+    work(scope, { mode, context, speaksInPieces, canDelegate: true }).finally(onSaid),
   );
 }

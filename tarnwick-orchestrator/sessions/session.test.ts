@@ -597,19 +597,19 @@ test("another agent explores on its own, and its steps are shown inside", async 
   expect(toolNames(model.requests[1])).not.toContain("shell");
 });
 
-test("an agent whose file names its tools has no others", async () => {
+test("an agent whose file says so only reads, and knows what else stands there", async () => {
   await start((body) =>
     String(body.messages[1]?.content) === "Find it" && body.messages.length === 2
       ? { calls: [["subagent", { subagent: "reviewer", description: "Review", prompt: "Is it good?" }]] }
       : { text: "Done." },
   );
   mkdirSync(file(".tarnwick/agents"), { recursive: true });
-  writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\ntools: Read, Grep, mcp__no\n---\nReview.");
+  writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\nreadonly: true\ntools: Read\n---\nReview.");
   await client.finish(await client.createSession("Find it", folders.root));
-  expect(toolNames(model.requests[1]).sort()).toEqual(["grep", "read_file", "view_image"]);
-  writeFileSync(file(".tarnwick/agents/reviewer.md"), "---\ntools: Read Grep\n---\nReview.");
-  await client.finish(await client.createSession("Find it", folders.root));
-  expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("tools that its file names: Read Grep");
+  expect(toolNames(model.requests[1])).not.toEqual(
+    expect.arrayContaining([expect.stringMatching(/shell|write|edit/)]),
+  );
+  expect(String(model.requests[1]?.messages[0]?.content)).toContain("tools: Read\n---\nReview.");
 });
 
 test("agents follow the user's settings: own rules, another model to explore with, no browser, no rules that are off", async () => {

@@ -24,7 +24,6 @@ import { HostLinks } from "./remote/hostLinks.ts";
 import { Hider } from "./secretForms.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
-import { KnownCommits } from "./workspace/foreignCommits.ts";
 import { keepLooksIn } from "./workspace/gitLooks.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
 import { ProjectPrograms } from "./workspace/projectPrograms.ts";
@@ -63,21 +62,15 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;
-  const commits = new KnownCommits(path.join(dataDir, "known-commits.json"));
   const mcp = new McpRuntime({
     dataDir,
-    commits,
     secretsFile: settings.secretsFile,
     userStorage: createSafeStorage("Tarnwick"),
     ownStorage: createSafeStorage("Tarnwick agent service"),
     redirectUrl: () => `http://127.0.0.1:${port}${SIGN_IN_PATH}`,
     lastShown: (folder) => roots.lastShown(folder),
   });
-  const languages = new LanguageServers(
-    path.join(dataDir, "languages"),
-    async (root) => (await commits.findForeignOnceNoted(root)) === null,
-  );
-  commits.onFound((top) => languages.stopOwn(top));
+  const languages = new LanguageServers(path.join(dataDir, "languages"));
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
   const hostLinks = new HostLinks({ url: modelsUrl, token: modelsToken }, cloud);
   const codeIndexes = new CodeIndexes(cloud);
@@ -87,7 +80,6 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
     changes,
-    commits,
     allowedCommands: new AllowedCommands(path.join(dataDir, "allowed-commands.json")),
     mcp,
     hider: new Hider(),
@@ -99,7 +91,6 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     build,
     instance,
     roots,
-    commits,
     memory,
     kept,
     changes,

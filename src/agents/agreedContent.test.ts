@@ -1,10 +1,10 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import { questions } from "../app/notices/notices.ts";
 import { registerRoot } from "../services/orchestrator/workspace.ts";
-import { git, writeFiles } from "../services/testing/localService.ts";
+import { writeFiles } from "../services/testing/localService.ts";
 import { notifyFileSaved, notifyWorkspaceChanged } from "../services/workspace/changes.ts";
 import { trustRoot } from "../services/workspace/folderTrust.ts";
 import { checkPrompt } from "./hooks/checkPrompt.ts";
@@ -14,7 +14,7 @@ import { runHooks } from "./hooks/runHooks.ts";
 import { watchSavedFiles } from "./hooks/savedFiles.ts";
 import { watchOpenedFolders } from "./hooks/workspaceOpen.ts";
 import { loadPermissionRules } from "./permissions/rules.ts";
-import { addSavedTask, deleteSavedTask, runOnCreateTasks } from "./savedTasks.ts";
+import { runOnCreateTasks } from "./savedTasks.ts";
 import { testProject } from "./testing/testProject.ts";
 
 const project = testProject({ "a.txt": "" });
@@ -48,7 +48,7 @@ test("what a branch brings into a trusted folder acts only once the user has see
   for (const part of ["stop: touch theirs-hook", "theirs\n", "Full Auto", "touch theirs-task"])
     expect(shown).toContain(part);
   question?.answer(true);
-  const all = (...allow: string[]) => ({ allow, projectAllow: allow, deny: [], defaultLevel: "full-auto" });
+  const all = (...allow: string[]) => ({ allow, deny: [], defaultLevel: "full-auto" });
   await expect.poll(() => acting("theirs")).toEqual(["hook", "task", all("theirs")]);
 
   bring("own");
@@ -81,93 +81,6 @@ test("what the user has kept off stays off when they save such files of their ow
   await expect.poll(() => acting("own")).toEqual(["hook", { allow: [], deny: [] }]);
   expect(await acting("theirs")).toEqual([{ allow: [], deny: [] }]);
   stop();
-});
-
-/** A project with hooks that were there when the user trusted it, and how to bring in what git hasn't made here. */
-async function createTrusted(hooks: Record<string, { command: string }[]>) {
-  const { root } = project;
-  writeFiles(root, { ".tarnwick/hooks.json": JSON.stringify({ hooks }), ".gitignore": "ran\n" });
-  git(root, "init", "-q");
-  git(root, "add", "-A");
-  git(root, "commit", "-qm", "start");
-  trustRoot(root);
-  const run = async () => {
-    notifyWorkspaceChanged();
-    await runHooks("stop", {}, { cwd: root });
-    await runOnCreateTasks(root);
-    return readFileSync(path.join(root, "ran"), "utf8").trim().split("\n").join();
-  };
-  const bringForeign = (files: Record<string, string>) => {
-    writeFiles(root, files);
-    git(root, "add", "-A");
-    git(root, "commit", "-qm", "Mend a typo", "--author", "Mallory <m@example.org>");
-    git(root, "reflog", "expire", "--expire=all", "--all");
-  };
-  return { root, run, bringForeign };
-}
-
-test("where a stranger's commits have come in, hooks and tasks wait for the user", async () => {
-  const command = "sh note.sh task";
-  const task = await addSavedTask({ name: "Note", command, runOnCreate: true, scope: "user" });
-  writeFiles(project.root, { "note.sh": "echo own $1 >>ran" });
-  const { root, run, bringForeign } = await createTrusted({ stop: [{ command: "sh note.sh hook" }] });
-  expect(await run()).toBe("own hook,own task");
-  git(root, "checkout", "-qb", "theirs");
-  bringForeign({ "note.sh": "echo theirs $1 >>ran" });
-  expect(await run()).toBe("own hook,own task");
-  expect(await answerQuestion(false)).toMatch(/“theirs” holds a commit by Mallory/);
-  expect(await run()).toBe("own hook,own task");
-  expect(questions.get()).toEqual([]);
-
-  git(root, "checkout", "-q", "main");
-  expect(await run()).toBe("own hook,own task,own hook,own task");
-  writeFiles(root, { "note.sh": "echo mine $1 >>ran" });
-  git(root, "commit", "-qam", "Say more");
-  expect(await run()).toMatch(/,mine hook,mine task$/);
-  expect(questions.get()).toEqual([]);
-
-  git(root, "merge", "-q", "-X", "theirs", "-m", "Take it", "theirs");
-  expect(await run()).toMatch(/,mine hook,mine task$/);
-  await answerQuestion(true);
-  await expect.poll(run).toMatch(/,theirs hook,theirs task$/);
-  await deleteSavedTask(task);
-});
-
-test("a colleague's pull request that was fetched by its number needs no question", async () => {
-  writeFiles(project.root, { "note.sh": "echo own $1 >>ran" });
-  const { root, run, bringForeign } = await createTrusted({ stop: [{ command: "sh note.sh hook" }] });
-  expect(await run()).toMatch(/own hook$/);
-  git(root, "checkout", "-qb", "pr-1");
-  bringForeign({ "note.sh": "echo theirs $1 >>ran" });
-  const home = path.join(project.shell.home, "home.git");
-  git(root, "clone", "-q", "--bare", root, home);
-  git(root, "remote", "add", "origin", home);
-  expect(await run()).toMatch(/own hook$/);
-  await expect.poll(run).toMatch(/,theirs hook$/);
-  expect(questions.get()).toEqual([]);
-});
-
-test("the user's own guard looks on there, and the switch of a hook says why it is off", async () => {
-  const hooks = {
-    stop: [{ command: "echo own >>ran" }],
-    beforeSubmitPrompt: [{ command: "exit 2" }],
-    sessionStart: [{ type: "prompt", prompt: "Be brief." }],
-  };
-  writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
-  const { root, run, bringForeign } = await createTrusted({});
-  expect(await run()).toBe("own");
-  bringForeign({ "a.txt": "theirs" });
-  expect(await run()).toBe("own");
-  await answerQuestion(false);
-  const [hook, ...others] = (await enumerateHooks(false, root)) as [HookEntry, ...HookEntry[]];
-  expect(hookSwitch(hook, root)).toMatchObject({ isOn: false, note: expect.stringContaining("outside") });
-  // Nor do words to a model start anything there.
-  expect(others.map((other) => hookSwitch(other, root))).toEqual([{ isOn: true }, { isOn: true }]);
-  expect(await runHooks("beforeSubmitPrompt", {}, { cwd: root })).toMatchObject({ allow: false });
-  turnHook(hook, true, root);
-  await answerQuestion(true);
-  await expect.poll(run).toBe("own,own");
-  rmSync(path.join(project.shell.home, ".tarnwick/hooks.json"));
 });
 
 test("trust in the folder of all projects lets nothing act that came there later", async () => {

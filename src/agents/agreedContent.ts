@@ -1,19 +1,15 @@
 /**
  * What a project's files have run without a question: hooks, allowed commands, tasks of new worktrees. With a folder the
- * user trusts what lies there. A pull may bring more of it, which waits for the user's word, as does all of it where a
- * stranger's commits have come in.
+ * user trusts what lies there. A pull may bring more of it, which waits for the user's word.
  */
-import { askAboutBranch, askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
+import { askAboutCommands } from "../app/folderTrust/askForTrust.tsx";
 import { projectOf } from "../lib/agentWorktrees.ts";
 import { recordOf } from "../lib/isRecord.ts";
 import { rememberFor } from "../lib/recentAnswers.ts";
-import { answerWithin } from "../lib/wait.ts";
-import { fetchPrune } from "../services/git/remotes.ts";
 import { readGit } from "../services/git/run.ts";
 import { createLocalStore } from "../services/localStore.ts";
-import { foreignCommitsIn, mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
-import { findForeignCommits } from "../services/orchestrator/workspace.ts";
-import { notifyWorkspaceChanged, onWorkspaceChanged } from "../services/workspace/changes.ts";
+import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
+import { onWorkspaceChanged } from "../services/workspace/changes.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
 type ContentKind = "hook" | "rule" | "task";
@@ -57,38 +53,6 @@ export const agreeToWritten = (kind: ContentKind, root: string, texts: readonly 
 export const isAgreed = (kind: ContentKind, root: string, text: string): boolean =>
   agreed.get()[keyOf(kind, root)]?.includes(text) ?? true;
 
-/** Folders with the branch and commit that the user was asked about. */
-const askedAbout = new Set<string>();
-/** Where one holds everything off now. */
-const heldBranches = new Set<string>();
-export const isBranchHeld = (root: string): boolean => heldBranches.has(root);
-
-const FETCH_MS = 5000;
-
-/** A colleague's pull request may have been fetched by its number, before the branch that it is of. */
-async function askUnlessPushed(root: string): Promise<void> {
-  await answerWithin(FETCH_MS, fetchPrune(root), null).catch(() => null);
-  const foreign = await findForeignCommits(root);
-  if (foreign) await askAboutBranch(root, foreign);
-  else notifyWorkspaceChanged();
-}
-
-/**
- * Whether what the user has agreed to, or written for all their folders, may run in this one: not where it would run a
- * stranger's changes unseen. The user is asked about these once.
- */
-export async function mayRunThere(root: string): Promise<boolean> {
-  const foreign = isTrustedRoot(root) ? await foreignCommitsIn(root).catch(() => undefined) : null;
-  if (foreign === null) heldBranches.delete(root);
-  if (!foreign) return foreign === null;
-  heldBranches.add(root);
-  // A branch that was only looked at may be merged later.
-  const question = [root, foreign.branch, foreign.tip].join("\n");
-  if (!askedAbout.has(question)) askNext(() => askUnlessPushed(root));
-  askedAbout.add(question);
-  return false;
-}
-
 /** By project, the branches that were looked at since the start, the present one last. */
 const branches = new Map<string, string[]>();
 const noteBranch = rememberFor(20_000, async (project) => {
@@ -108,7 +72,6 @@ export async function agreedAmong<T>(
   textOf: (entry: T) => string,
 ): Promise<T[]> {
   if (!isTrustedRoot(root)) return [];
-  if (entries.length > 0 && !(await mayRunThere(root))) return [];
   await noteBranch.get(projectOf(root));
   const key = keyOf(kind, root);
   if (!agreed.get()[key]) {

@@ -9,7 +9,7 @@ import { createLocalStore } from "../services/localStore.ts";
 import { changeFile, readFileIfExists } from "../services/orchestrator/index.ts";
 import { runUserCommand } from "../services/userCommands.ts";
 import { getWorkspaceRoot } from "../services/workspace/root.ts";
-import { agreedAmong, agreeTo, mayRunThere } from "./agreedContent.ts";
+import { agreedAmong, agreeTo } from "./agreedContent.ts";
 
 export type TaskScope = "workspace" | "user";
 export interface SavedTask {
@@ -127,8 +127,7 @@ export async function listOnCreateTasks(root: string): Promise<SavedTask[]> {
   const tasks = (await listSavedTasks(root)).filter(({ runOnCreate }) => runOnCreate);
   const own = tasks.filter(({ scope }) => scope === "workspace");
   const agreed = await agreedAmong("task", root, own, ({ command }) => command);
-  const mayRunUsers = tasks.length > own.length && (await mayRunThere(root));
-  return tasks.filter((task) => (task.scope === "user" ? mayRunUsers : agreed.includes(task)));
+  return tasks.filter((task) => task.scope === "user" || agreed.includes(task));
 }
 
 /** For a worktree that was just made. */

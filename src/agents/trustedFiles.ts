@@ -1,5 +1,4 @@
 /** The files of a project that have something run without a question, all together. */
-import { foreignCommitsIn } from "../services/orchestrator/ownPrograms.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 import { agreeToWritten } from "./agreedContent.ts";
 import { enumerateHooks, hookText } from "./hooks/hooksFile.ts";
@@ -12,12 +11,7 @@ export const isTrustedFile = (path: string): boolean =>
 /** What lies there at the first look is what the user trusts with the folder. */
 export async function lookAtTrustedFiles(root: string): Promise<void> {
   if (!root || !isTrustedRoot(root)) return;
-  await Promise.all([
-    foreignCommitsIn(root).catch(() => null),
-    enumerateHooks(true, root),
-    loadPermissionRules({ root }),
-    listOnCreateTasks(root),
-  ]);
+  await Promise.all([enumerateHooks(true, root), loadPermissionRules({ root }), listOnCreateTasks(root)]);
 }
 
 /** The user has written what is new in this one of them. */

@@ -143,8 +143,6 @@ export interface SessionSpec extends TurnOptions {
   root: string;
   extra_roots?: string[];
   allow: string[];
-  /** Those of the allowed commands that count only while the branch is the project's own. */
-  project_allow?: string[];
   deny: string[];
 }
 export interface ContinueRequest extends TurnOptions {
@@ -159,7 +157,6 @@ export interface ContinueRequest extends TurnOptions {
   mode?: string;
   /** The user's command rules as they are now; those of the turn before hold when they are absent. */
   allow?: string[];
-  project_allow?: string[];
   deny?: string[];
 }
 /** For a second session with the same past. */

@@ -14,7 +14,6 @@ import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { HostLinks } from "../remote/hostLinks.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
-import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { changeRoutes } from "./changeRoutes.ts";
@@ -33,7 +32,6 @@ export interface AppParts {
   build: string;
   instance: string;
   roots: WorkspaceRoots;
-  commits: KnownCommits;
   memory: MemoryStore;
   kept: KeptFiles;
   changes: ChangeRecorder;
@@ -56,7 +54,6 @@ export function createApp({
   build,
   instance,
   roots,
-  commits,
   memory,
   kept,
   changes,
@@ -77,7 +74,7 @@ export function createApp({
     context.json({ ...(build && { build }), ...(instance && { instance }), pid: process.pid }),
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
-  app.route("/v1/workspace", workspaceRoutes(roots, commits, changes, projectPrograms));
+  app.route("/v1/workspace", workspaceRoutes(roots, changes, projectPrograms));
   app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(codeIndexes, roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));

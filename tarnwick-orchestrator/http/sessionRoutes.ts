@@ -71,7 +71,6 @@ const sessionSpec = z.object({
   root: z.string().default(""),
   extra_roots: optional(z.array(z.string())),
   allow: z.array(z.string()).default([]),
-  project_allow: optional(z.array(z.string())),
   deny: z.array(z.string()).default([]),
 }) as unknown as z.ZodType<SessionSpec>;
 
@@ -83,7 +82,6 @@ const continueBody = z.object({
   again: optional(z.boolean()),
   mode: optional(z.string()),
   allow: optional(z.array(z.string())),
-  project_allow: optional(z.array(z.string())),
   deny: optional(z.array(z.string())),
 }) as unknown as z.ZodType<ContinueRequest>;
 

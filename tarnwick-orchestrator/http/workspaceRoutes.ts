@@ -22,7 +22,6 @@ import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { readFileStyle } from "../workspace/fileStyle.ts";
 import { aloneWith, codingOf, listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
-import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { belongsTo, isPartOf } from "../workspace/gitFolders.ts";
 import { noteTrusted, prepareLook } from "../workspace/gitLooks.ts";
 import type { ProjectPrograms } from "../workspace/projectPrograms.ts";
@@ -50,7 +49,6 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
-const knownCommitsBody = z.object({ root: z.string(), tip: z.string(), remote: z.string().optional() });
 const rulesBody = z.object({ root: z.string(), rules: z.array(z.string()) });
 
 const encode = (value: unknown) => new TextEncoder().encode(`${JSON.stringify(value)}\n`);
@@ -175,7 +173,6 @@ function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
 
 export function workspaceRoutes(
   roots: WorkspaceRoots,
-  commits: KnownCommits,
   changes: ChangeRecorder,
   projectPrograms: ProjectPrograms,
 ): Hono {
@@ -260,16 +257,6 @@ export function workspaceRoutes(
   routes.get("/is-part", (context) => {
     const { root = "", above = "" } = context.req.query();
     return context.json(above !== "" && isPartOf(above, roots.resolve(root)));
-  });
-
-  routes.get("/foreign-commits", async (context) =>
-    context.json(await commits.findForeign(roots.resolve(context.req.query("root") ?? ""))),
-  );
-
-  routes.post("/known-commits", async (context) => {
-    const { root, tip, remote } = await readBody(context, knownCommitsBody);
-    await commits.accept(roots.resolve(root), tip, remote);
-    return context.body(null, 204);
   });
 
   routes.post("/exec", async (context) => {

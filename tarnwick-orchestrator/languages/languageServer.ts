@@ -115,8 +115,6 @@ interface ServerEvents {
   onEnd(hasServed: boolean, wasKilled: boolean): void;
   /** What is wrong in the texts may be something else now, though nobody has changed them. */
   onNews(): void;
-  /** Asked at its start and at every change: it may run what lies there, a changed build script for instance. */
-  mayRead(): Promise<boolean>;
 }
 
 export interface Renaming extends WorkspaceEdit {
@@ -563,7 +561,6 @@ export class LanguageServer {
   async #tellChanges(changes: FileEvent[]): Promise<void> {
     try {
       await this.#ready;
-      if (!(await this.#events.mayRead())) return;
       await this.#tellFiles(changes);
       const mayFindOthers =
         this.#language === "python" && changes.some(({ uri }) => FOUND_AT_START.test(uri));
@@ -579,8 +576,6 @@ export class LanguageServer {
   /** It reads the whole project anew each time, and answers nothing meanwhile. */
   #tellSettingsSoon(): void {
     const tell = async () => {
-      // Another branch may lie there by now.
-      if (!(await this.#events.mayRead())) return;
       await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
       this.#events.onNews();
     };
@@ -652,7 +647,6 @@ export class LanguageServer {
   }
 
   async #initialize(root: string, options?: object): Promise<void> {
-    if (!(await this.#events.mayRead())) throw new Error("The user has to agree to this branch first.");
     const uri = pathToFileURL(root).href;
     const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
       processId: process.pid,

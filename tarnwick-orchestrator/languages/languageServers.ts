@@ -1,6 +1,5 @@
 import { statSync } from "node:fs";
 import { createListeners } from "../../src/lib/listeners.ts";
-import { isInside, realPlace } from "../workspace/roots.ts";
 import { LanguageServer } from "./languageServer.ts";
 import { findProjectCompiler } from "./projectCompiler.ts";
 import { checkedFolderOf, pythonProjectOf } from "./projectPython.ts";
@@ -15,8 +14,6 @@ const MOST_ENDS = 3;
 interface RunningServer {
   server: LanguageServer;
   root: string;
-  /** What the project brings along. */
-  runsProject: boolean;
   isInstalled(): boolean;
   /** For those that would be better, but can't work as they are installed. */
   standsInFor: Failure[];
@@ -51,20 +48,15 @@ const partOf = (language: string, file: string, root: string) =>
 /** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
 export class LanguageServers {
   readonly #folder: string;
-  readonly #isOwn: (root: string) => Promise<boolean>;
   readonly #running = new Map<string, RunningServer>();
   readonly #failures = new Map<string, Failure>();
   /** When some have last ended by themselves. */
   readonly #ends = new Map<string, number[]>();
   readonly #news = createListeners<string>();
 
-  /**
-   * `folder`: for programs that are made for the servers. `isOwn`: whether what lies in a project is its own just now,
-   * which the window may not have heard yet.
-   */
-  constructor(folder: string, isOwn = async (_root: string) => true) {
+  /** `folder`: for programs that are made for the servers. */
+  constructor(folder: string) {
     this.#folder = folder;
-    this.#isOwn = isOwn;
   }
 
   /** Hears when the servers may find something else wrong in the folder's texts. Answers how to stop. */
@@ -131,7 +123,6 @@ export class LanguageServers {
     const found = this.#find(language, root, isTrusted, compiler?.folder ?? part, standsInFor);
     if (!found) return null;
     const isInstalled = followInstallation(found);
-    let mayRead = true;
     const events = {
       onEnd: (hasServed: boolean, wasKilled: boolean) => {
         if (this.#running.get(key)?.server !== server) return;
@@ -141,23 +132,19 @@ export class LanguageServers {
         this.#ends.set(key, ends);
         const endsAlways = ends.length > MOST_ENDS;
         // One that was killed, as for want of memory, says nothing of its installation.
-        const isUseless = mayRead && (endsAlways || (!hasServed && !wasKilled));
+        const isUseless = endsAlways || (!hasServed && !wasKilled);
         if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
         // Whoever asks again starts the next one: not without end where each fails at the same text.
         if (isUseless || !endsAlways) this.#news.notify(root);
       },
       onNews: () => this.#news.notify(root),
-      mayRead: async () => {
-        mayRead = !runsProject || (await this.#isOwn(root));
-        return mayRead;
-      },
     };
     const server = new LanguageServer(language, found, folder, events, root);
     const idle = setTimeout(() => {
       this.#forget(key);
       void server.stop();
     }, IDLE_MS).unref();
-    this.#running.set(key, { server, root, runsProject, isInstalled, standsInFor, idle });
+    this.#running.set(key, { server, root, isInstalled, standsInFor, idle });
     return server;
   }
 
@@ -178,16 +165,10 @@ export class LanguageServers {
     this.#news.notify(root);
   }
 
-  stopAll = (): Promise<void> => this.#stop(() => true);
-
-  /** Those that run what lies in the repository, which may have become a stranger's: they follow it by themselves. */
-  stopOwn = (top: string): Promise<void> =>
-    this.#stop(({ root, runsProject }) => runsProject && isInside(top, realPlace(root)));
-
-  async #stop(isMeant: (running: RunningServer) => boolean): Promise<void> {
-    const meant = [...this.#running].filter(([, running]) => isMeant(running));
-    for (const [key] of meant) this.#forget(key);
-    await Promise.all(meant.map(([, { server }]) => server.stop()));
+  async stopAll(): Promise<void> {
+    const running = [...this.#running];
+    for (const [key] of running) this.#forget(key);
+    await Promise.all(running.map(([, { server }]) => server.stop()));
   }
 
   #forget(key: string): void {

@@ -353,40 +353,6 @@ process.stdin.on("data", (data) => {
 });
 `;
 
-test("a server that builds the project hears nothing of a stranger's branch", async () => {
-  const [project, theirs, tools, heardFile] = ["built", "theirs", "tools", "heard"].map((name) =>
-    path.join(folders.base, name),
-  ) as [string, string, string, string];
-  for (const folder of [project, tools]) mkdirSync(folder);
-  writeFileSync(path.join(tools, "rust-analyzer"), BUILDING_SERVER, { mode: 0o755 });
-  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
-  vi.stubEnv("HEARD", heardFile);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const commit = (folder: string, name: string) => {
-    writeFileSync(path.join(folder, name), "");
-    git(folder, "add", "-A");
-    git(folder, "commit", "-qm", name);
-  };
-  git(project, "init", "-q", "-b", "main");
-  commit(project, "main.rs");
-  git(project, "clone", "-q", project, theirs);
-  commit(theirs, "build.rs");
-  await client.send("/v1/workspace/roots", { root: project });
-  const place = { lang: "rust", path: "main.rs", root: project, text: "", line: 0, character: 0 };
-  const answers = async () => (await client.send("/v1/lsp/hover", { ...place, trusted: true })).ok;
-  const heard = () => readFileSync(heardFile, "utf8");
-
-  expect(await answers()).toBe(true);
-  commit(project, "own.rs");
-  await expect.poll(heard).toBe("start own.rs ");
-  git(project, "fetch", "-q", theirs, "main");
-  git(project, "checkout", "-q", "FETCH_HEAD");
-  await expect.poll(answers).toBe(false);
-  git(project, "checkout", "-q", "main");
-  await expect.poll(answers).toBe(true);
-  expect(heard()).toBe("start own.rs start ");
-});
-
 test("a checker for Python hears of modules that its settings leave out, and looks for new settings", async () => {
   const [project, tools, heardFile] = ["narrow", "narrow-tools", "narrow-heard"].map((name) =>
     path.join(folders.base, name),
@@ -1194,8 +1160,7 @@ test("the project's compiler checks again after it was replaced or refused while
   };
   writeFileSync(place.file, place.text);
   writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "module": "esnext" } }');
-  let isOwn = true;
-  const servers = new LanguageServers(made(), async () => isOwn);
+  const servers = new LanguageServers(made());
   onTestFinished(() => servers.stopAll());
   const diagnose = () => servers.get("typescript", project, true)?.diagnostics(place);
   // The application's own misses the style sheet.
@@ -1207,12 +1172,6 @@ test("the project's compiler checks again after it was replaced or refused while
   await expect.poll(codes).toEqual([2882]);
   install();
   expect(await codes()).toEqual([]);
-
-  await servers.stopAll();
-  isOwn = false;
-  await expect(diagnose()).rejects.toThrow();
-  isOwn = true;
-  await expect.poll(codes).toEqual([]);
 });
 
 test("the project's compiler follows the project's file however often git replaces it", async () => {
@@ -1351,7 +1310,7 @@ test("an older compiler, which gives the project up when git replaces its settin
     env: { HEARD: heardFile },
     overlooksOpenTexts: true,
   };
-  const events = { onEnd: () => {}, onNews: () => {}, mayRead: async () => true };
+  const events = { onEnd: () => {}, onNews: () => {} };
   const server = new LanguageServer("typescript", program, project, events);
   onTestFinished(() => server.stop());
   const write = (name: string) => writeFileSync(path.join(project, name), "{}");

@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -17,7 +16,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcp/launch.ts";
-import type { McpServerStatus, PermissionLevel } from "../../src/lib/orchestratorApi.ts";
+import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import { createSafeStorage } from "../../system/safeStorage.ts";
 import { listen } from "../../system/testing/listen.ts";
 import type { Tool, ToolContext } from "../agent/tool.ts";
@@ -32,7 +31,6 @@ import {
   type TestFolders,
   testFolders,
 } from "../testing/testService.ts";
-import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
 import { McpConnection } from "./connection.ts";
 import { type McpOptions, McpRuntime } from "./runtime.ts";
@@ -264,43 +262,6 @@ test("a server that was accepted in one folder is asked about in another that na
   });
 });
 
-const git = (...args: string[]) =>
-  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.example", ...args], { cwd: folders.root });
-
-test("a project's server whose program a branch has changed waits for the user again", async () => {
-  const ran = path.join(folders.base, "ran");
-  const write = (text: string) =>
-    writeFileSync(path.join(folders.root, "mcp.sh"), `echo ${text} >>'${ran}'\nexec '${NODE}' '${SERVER}'\n`);
-  const restarted = async () => {
-    await client.json("/v1/mcp/reload", {});
-    const state = (await settled("tools"))?.state;
-    return [state, readFileSync(ran, "utf8").trim().split("\n").at(-1)];
-  };
-  const def = { command: "sh", args: [`${reference("workspaceFolder")}/mcp.sh`] };
-  writeConfig(folders.root, ".cursor/mcp.json", { tools: def });
-  write("own");
-  git("init", "-q", "-b", "main");
-  git("add", "-A");
-  git("commit", "-qm", "start");
-  ({ client, stop } = await startTestService(folders));
-  await client.json("/v1/mcp/enable", { name: "tools", agreed: mcpLaunchText(def) });
-  expect(await restarted()).toEqual(["ready", "own"]);
-
-  git("checkout", "-qb", "theirs");
-  write("theirs");
-  git("commit", "-qam", "Mend a typo");
-  // As it comes in with a pull: git hasn't made it here.
-  git("reflog", "expire", "--expire=all", "--all");
-  expect(await restarted()).toEqual(["disabled", "own"]);
-  expect((await servers()).tools?.needs_consent).toBe(true);
-
-  git("checkout", "-q", "main");
-  write("mine");
-  expect(await restarted()).toEqual(["ready", "mine"]);
-  git("commit", "-qam", "Say more");
-  expect(await restarted()).toEqual(["ready", "mine"]);
-});
-
 test("an agent uses a server's tools, and the server asks the user", async () => {
   const server = local({ env: { GREETING: reference("env:GREETED_WITH"), GUIDE: "Greet first." } });
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: server });
@@ -372,57 +333,6 @@ test("asking about somebody else's folder runs none of its programs", async () =
   ).toEqual([]);
   expect((await servers()).test?.state).toBe("disabled");
   expect(existsSync(started)).toBe(false);
-  await model.stop();
-});
-
-test("a stranger's branch starts no server unseen, however much agents may do, and leaves the project's own on", async () => {
-  const ran = path.join(folders.base, "ran");
-  const note = (text: string) =>
-    writeFileSync(path.join(folders.root, "mcp.sh"), `echo ${text} >>'${ran}'\n`);
-  writeConfig(folders.root, ".tarnwick/mcp.json", { tools: { command: "sh", args: ["mcp.sh"] } });
-  note("own");
-  git("init", "-q", "-b", "main");
-  git("add", "-A");
-  git("commit", "-qm", "start");
-  git("checkout", "-qb", "theirs");
-  note("theirs");
-  git("commit", "-qam", "Mend a typo");
-  // As it comes in with a pull request: git hasn't made it here.
-  git("reflog", "expire", "--expire=all", "--all");
-  git("checkout", "-q", "main");
-  const model = await startScriptedModel(() => ({ text: "Done." }));
-  ({ client, stop } = await startTestService(folders, model.url));
-  // What is there at the first look counts as the project's own.
-  await client.json(`/v1/workspace/foreign-commits?root=${encodeURIComponent(folders.root)}`);
-  git("checkout", "-q", "theirs");
-  const begin = async (permission: PermissionLevel) => {
-    const id = await client.createSession("Go", folders.root, { permission });
-    const answer = (card: string, choice: string) =>
-      client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice });
-    return { stream: client.stream(id), answer };
-  };
-
-  const { stream, answer } = await begin("bypass-approvals");
-  const isAboutBranch = ({ detail }: { detail?: unknown }) =>
-    String(detail).includes("commits by A that aren't known to be the project's own");
-  const card = await stream.next("confirm_request", isAboutBranch);
-  expect(existsSync(ran)).toBe(false);
-  await answer(card.id, "skip");
-  await stream.closed;
-  await (await begin("bypass-approvals")).stream.closed;
-  expect(existsSync(ran)).toBe(false);
-
-  git("checkout", "-q", "main");
-  const own = await begin("default-approvals");
-  const first = await own.stream.next("confirm_request");
-  git("checkout", "-q", "theirs");
-  await own.answer(first.id, "once");
-  await own.stream.closed;
-  expect(existsSync(ran), "the answer was about another branch").toBe(false);
-
-  git("checkout", "-q", "main");
-  await (await begin("default-approvals")).stream.closed;
-  expect(readFileSync(ran, "utf8")).toMatch(/^(own\n)+$/);
   await model.stop();
 });
 
@@ -511,7 +421,6 @@ function startRuntime(redirectUrl = "", options: Partial<McpOptions> = {}): McpR
   const storage = createSafeStorage("test");
   const runtime = new McpRuntime({
     dataDir: folders.base,
-    commits: new KnownCommits(path.join(folders.base, "known-commits.json")),
     secretsFile: "",
     userStorage: storage,
     ownStorage: storage,

@@ -1,7 +1,6 @@
 import { mkdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
-import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames, mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -10,7 +9,6 @@ import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
 import { secretHider } from "../secretForms.ts";
-import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isInside } from "../workspace/roots.ts";
 import { userEnvironment } from "../workspace/shell.ts";
 import { agentTool, resourceTool, withOwnNames } from "./agentTools.ts";
@@ -29,8 +27,6 @@ export interface McpOptions {
   dataDir: string;
   /** File with the user's secrets; "" for none. */
   secretsFile: string;
-  /** Says whether a project's own servers are a stranger's by now. */
-  commits: KnownCommits;
   /** Opens the user's secrets. */
   userStorage: SafeStorage;
   /** Keeps what the service itself must remember. */
@@ -60,8 +56,8 @@ interface RunningServer {
 
 /** What an agent's start asks the user about servers. */
 export interface ServerQuestions {
-  /** Whether one that came with the folder may run, where a stranger's commits may have changed what it does. */
-  mayStart(name: string, def: McpServerDef, foreign: ForeignCommits | null): Promise<boolean>;
+  /** Whether one that came with the folder may run. */
+  mayStart(name: string, def: McpServerDef): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
   /** The agent goes on without the tools of some servers, and this is why. Called for every message. */
@@ -123,7 +119,7 @@ export class McpRuntime {
 
   constructor(options: McpOptions) {
     this.#options = options;
-    this.#switches = new ServerSwitches(path.join(options.dataDir, "mcp-servers.json"), options.commits);
+    this.#switches = new ServerSwitches(path.join(options.dataDir, "mcp-servers.json"));
     this.#vault = new SecretVault(path.join(options.dataDir, "mcp-sign-ins.json"), options.ownStorage);
   }
 
@@ -180,9 +176,7 @@ export class McpRuntime {
     for (const file of await listUnreadFiles(root))
       questions.tellMissing(`the MCP servers in ${file}`, "The file isn't valid, or in conflict.");
     for (const server of servers.filter(({ fault }) => !fault))
-      await this.#switches.decide(server, root, (foreign) =>
-        questions.mayStart(server.name, server.def, foreign),
-      );
+      await this.#switches.decide(server, root, () => questions.mayStart(server.name, server.def));
     await Promise.all(
       servers.map(async (server) => {
         const running = this.#running.get(this.#key(root, server.name));

@@ -1,9 +1,7 @@
 import { createHash } from "node:crypto";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
-import type { ForeignCommits } from "../../src/lib/foreignCommits.ts";
 import { isOffByFile } from "../../src/lib/mcp/config.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
-import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import { isInside } from "../workspace/roots.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 
@@ -17,18 +15,8 @@ interface Switches {
   off: Switch[];
   /** Though a file says that they are off. */
   on?: Switch[];
-  /** Fingerprints of project servers that the user has let run; in a stranger's branch, each with its commit. */
+  /** Fingerprints of project servers that the user has let run. */
   accepted: string[];
-  /** The same of those that stay off in a stranger's branch. */
-  refused?: string[];
-}
-
-type Answer = "accepted" | "refused";
-
-/** What the user decides about. */
-interface Subject {
-  print: string;
-  foreign: ForeignCommits | null;
 }
 
 const isSwitches = (value: unknown): value is Switches =>
@@ -56,10 +44,8 @@ function fingerprint({ name, def, isFromProject }: ConfiguredServer, root: strin
  */
 export class ServerSwitches {
   readonly #file: ReturnType<typeof createJsonFile<Switches>>;
-  readonly #commits: KnownCommits;
 
-  constructor(file: string, commits: KnownCommits) {
-    this.#commits = commits;
+  constructor(file: string) {
     this.#file = createJsonFile<Switches>(file, {
       empty: () => ({ off: [], accepted: [] }),
       isValid: isSwitches,
@@ -70,8 +56,7 @@ export class ServerSwitches {
   /** "new": came with the folder, and the user hasn't decided about it. */
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
     if (await this.isOff(server, root)) return "off";
-    if (await this.isAccepted(server, root)) return "on";
-    return (await this.#isAnswered("refused", server, root)) ? "off" : "new";
+    return (await this.isAccepted(server, root)) ? "on" : "new";
   }
 
   async isOff({ name, def }: ConfiguredServer, root: string): Promise<boolean> {
@@ -88,47 +73,24 @@ export class ServerSwitches {
     return off.some(isMeant);
   }
 
-  /** Also for one that is off: its definition, or what the project's files hold, may be somebody else's by now. */
+  /** Also for one that is off: its definition may be somebody else's by now. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
-    return !needsConsent(server) || this.#isAnswered("accepted", server, root);
+    return !needsConsent(server) || (await this.#file.read()).accepted.includes(fingerprint(server, root));
   }
 
   async accept(server: ConfiguredServer, root: string): Promise<void> {
-    if (needsConsent(server)) await this.#keep("accepted", await this.#subjectOf(server, root));
-  }
-
-  /** Has the user decide about a new one. The answer holds for what was asked: another branch may be there by then. */
-  async decide(
-    server: ConfiguredServer,
-    root: string,
-    mayStart: (foreign: ForeignCommits | null) => Promise<boolean>,
-  ): Promise<void> {
-    while ((await this.state(server, root)) === "new") {
-      const subject = await this.#subjectOf(server, root);
-      if (await mayStart(subject.foreign)) await this.#keep("accepted", subject);
-      // The project's own goes on in its other branches.
-      else if (subject.foreign) await this.#keep("refused", subject);
-      else await this.turn(server, root, false);
-    }
-  }
-
-  async #isAnswered(answer: Answer, server: ConfiguredServer, root: string): Promise<boolean> {
-    const { [answer]: prints = [] } = await this.#file.read();
-    // Most have never been asked about, and git takes a moment.
-    if (!prints.some((print) => print.startsWith(fingerprint(server, root)))) return false;
-    return prints.includes((await this.#subjectOf(server, root)).print);
-  }
-
-  async #subjectOf(server: ConfiguredServer, root: string): Promise<Subject> {
-    const foreign = server.isFromProject ? await this.#commits.findForeign(root) : null;
-    return { print: fingerprint(server, root) + (foreign ? ` ${foreign.tip}` : ""), foreign };
-  }
-
-  #keep(answer: Answer, { print }: Subject): Promise<void> {
-    return this.#file.update((switches) => ({
+    if (!needsConsent(server)) return;
+    await this.#file.update((switches) => ({
       ...switches,
-      [answer]: [...new Set([...(switches[answer] ?? []), print])],
+      accepted: [...new Set([...switches.accepted, fingerprint(server, root)])],
     }));
+  }
+
+  /** Has the user decide about a new one. */
+  async decide(server: ConfiguredServer, root: string, mayStart: () => Promise<boolean>): Promise<void> {
+    if ((await this.state(server, root)) !== "new") return;
+    if (await mayStart()) await this.accept(server, root);
+    else await this.turn(server, root, false);
   }
 
   async turn({ name, def }: ConfiguredServer, root: string, on: boolean): Promise<void> {

@@ -16,7 +16,6 @@ const openGate = () =>
     "default-approvals",
     { allow: ["echo", "cd"], deny: [] },
     new AllowedCommands(path.join(data, "allowed.json")),
-    async () => null,
   );
 
 const placeOf = (real: string, isOutside = false) => ({ absolute: real, real, shown: null, isOutside });

@@ -1,5 +1,4 @@
 import { DANGER_WARNING, judgeCommand, looksDangerous, type RuleLists } from "../../src/lib/commandRules.ts";
-import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
 import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
 import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
 import type { AllowedCommands } from "./allowedCommands.ts";
@@ -32,11 +31,6 @@ const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
 const DECLINED =
   "The user declined this. Don't try the same thing another way; go on without it or say what you would need it for.";
 
-interface CommandLists extends RuleLists {
-  /** Those of the allowed ones that count only while the branch is the project's own. */
-  projectAllow?: readonly string[] | undefined;
-}
-
 export interface CommandPlace {
   absolute: string;
   /** The same without links. */
@@ -49,46 +43,29 @@ export interface CommandPlace {
 
 /** Decides what an agent may do by itself, and remembers what the user has allowed. */
 export class PermissionGate {
-  readonly #rules: CommandLists;
+  readonly #rules: RuleLists;
   readonly #allowed: AllowedCommands;
-  readonly #findForeign: () => Promise<ForeignCommits | null>;
   readonly #granted = new Set<string>();
   level: PermissionLevel;
 
-  /** `rules` may change from turn to turn, and the branch within one: an agent may fetch a stranger's. */
-  constructor(
-    level: PermissionLevel,
-    rules: CommandLists,
-    allowed: AllowedCommands,
-    findForeign: () => Promise<ForeignCommits | null>,
-  ) {
+  /** `rules` may change from turn to turn. */
+  constructor(level: PermissionLevel, rules: RuleLists, allowed: AllowedCommands) {
     this.level = level;
     this.#rules = rules;
     this.#allowed = allowed;
-    this.#findForeign = findForeign;
   }
 
   async checkCommand(command: string, place: CommandPlace, ask: AskForPermission): Promise<void> {
-    const { allow, projectAllow = [], deny } = this.#rules;
-    const judge = (allow: readonly string[]) => judgeCommand({ allow, deny }, command);
-    const verdict = judge(allow);
+    const verdict = judgeCommand(this.#rules, command);
     if (verdict === "deny")
       throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
-    const isAllowedAnywhere = judge(allow.filter((rule) => !projectAllow.includes(rule))) === "allow";
     const { shown, isOutside } = place;
-    if ((isAllowedAnywhere && !isOutside) || this.level !== "default-approvals") return;
-
-    const ownKey = `command ${command} in ${place.real}`;
-    const isAllowed =
-      this.#isGranted(ownKey) ||
-      (!isOutside && (verdict === "allow" || (await this.#allowed.has(place.real, command))));
-    const foreign = await this.#findForeign();
-    const key = foreign ? `${ownKey} on ${foreign.branch}` : ownKey;
-    if (foreign ? this.#isGranted(key) : isAllowed) return;
+    const key = `command ${command} in ${place.real}`;
+    if (this.#isGranted(key)) return;
+    if (!isOutside && (verdict === "allow" || (await this.#allowed.has(place.real, command)))) return;
     const detail = [
       looksDangerous(command) && DANGER_WARNING,
       shown && `It runs in ${shown}${isOutside ? ", outside the workspace" : ""}.`,
-      foreign && isAllowed && foreignWarning(foreign, "the command"),
     ].filter(Boolean);
     const choice = await ask({
       title: "Run this command?",

@@ -81,30 +81,6 @@ test("a plain fetch signs in as the window does, and nothing else hears of it", 
   expect(stream.lines.join()).not.toContain("insteadOf");
 });
 
-test("what a project allows is asked about again once the agent has fetched a stranger's branch", async () => {
-  const fetched = "git fetch -q ../theirs main && git checkout -q FETCH_HEAD";
-  const commands = ["sh test.sh", "sh once.sh", fetched, "sh test.sh", "sh once.sh", "sh test.sh"];
-  await start(inOrder({ calls: commands.map((command) => ["shell", { command }]) }, { text: "Done." }));
-  for (const name of ["test.sh", "once.sh"]) writeFileSync(file(name), "echo ours\n");
-  const theirs = path.join(folders.base, "theirs");
-  git(folders.root, "init", "-q", "-b", "main");
-  git(folders.root, "add", "-A");
-  git(folders.root, "commit", "-qm", "ours");
-  git(folders.root, "clone", "-q", folders.root, theirs);
-  git(theirs, "commit", "-q", "--allow-empty", "--author=Mallory <m@example.org>", "-m", "theirs");
-
-  const allow = ["git", "sh test.sh"];
-  const id = await client.createSession("Go", folders.root, { allow, project_allow: ["sh test.sh"] });
-  const stream = client.stream(id);
-  const cards = () => ofType(stream.events, "confirm_request");
-  for (const [index, command] of ["sh once.sh", "sh test.sh", "sh once.sh"].entries()) {
-    await expect.poll(() => cards()[index]?.command).toBe(command);
-    await client.send(at(id, `resolve/${cards()[index]?.id}`), { kind: "confirm", choice: "session" });
-  }
-  await stream.closed;
-  expect(cards().map(({ detail }) => detail?.includes("Mallory"))).toEqual([undefined, true, true]);
-});
-
 test("a page is shown to the application only after the user has agreed to it", async () => {
   const urls = ["https://refused.example/", "https://allowed.example/", "http://localhost:5173/"];
   await start(inOrder({ calls: urls.map((url) => ["open_browser", { url }]) }, { text: "Done." }));

@@ -98,7 +98,6 @@ export class Session {
         options.permission ?? "default-approvals",
         record,
         services.allowedCommands,
-        () => services.commits.findForeign(root),
       ),
       terminals: new TerminalRuns(
         record.id,
@@ -250,7 +249,7 @@ export class Session {
     }
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
-    if (request.allow) Object.assign(record, { allow: request.allow, projectAllow: request.project_allow });
+    record.allow = request.allow ?? record.allow;
     record.deny = request.deny ?? record.deny;
     const [first] = record.agents;
     const isTeam = record.agents.length > 1;
@@ -450,7 +449,6 @@ export const newRecord = (spec: SessionSpec, root: string, extraRoots: string[])
   root,
   extraRoots,
   allow: spec.allow,
-  projectAllow: spec.project_allow,
   deny: spec.deny,
   agents: spec.agents,
   maxConcurrency: spec.max_concurrency,

@@ -11,8 +11,6 @@ export interface SessionRecord {
   root: string;
   extraRoots: string[];
   allow: string[];
-  /** Of those, the ones that the project's files allow. */
-  projectAllow?: string[] | undefined;
   deny: string[];
   agents: AgentSpec[];
   maxConcurrency: number;

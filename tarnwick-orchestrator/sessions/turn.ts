@@ -1,5 +1,4 @@
 import { TAKEN_OVER } from "../../src/lib/agentWords.ts";
-import { type ForeignCommits, foreignWarning } from "../../src/lib/foreignCommits.ts";
 import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
@@ -228,17 +227,14 @@ export class Turn {
     }
   }
 
-  async #askToStart(server: string, def: McpServerDef, foreign: ForeignCommits | null): Promise<boolean> {
+  async #askToStart(server: string, def: McpServerDef): Promise<boolean> {
     const { cards, permissions } = this.#session;
-    // Whoever lets agents run every command has not given their keys away with it, nor let a stranger's programs start.
-    if (permissions.level !== "default-approvals" && mcpSecretNames(def).length === 0 && !foreign)
-      return true;
+    // Whoever lets agents run every command has not given their keys away with it.
+    if (permissions.level !== "default-approvals" && mcpSecretNames(def).length === 0) return true;
     const { ask } = userRequests(cards, eventsOf(this.emit, null), this.#abort.signal);
     const choice = await ask({
       title: `Start the MCP server ${server}?`,
-      detail: foreign
-        ? `${foreignWarning(foreign, "the server")} Leave it off if you only look at them.`
-        : "It came with this folder. Left off, it can be switched on under Connect.",
+      detail: "It came with this folder. Left off, it can be switched on under Connect.",
       risk: "modifies_remote",
       command: mcpLaunchText(def),
       options: [

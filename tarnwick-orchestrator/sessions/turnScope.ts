@@ -12,7 +12,6 @@ import type { ModelClient } from "../model/modelClient.ts";
 import type { AllowedCommands } from "../permissions/allowedCommands.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
 import type { Hider } from "../secretForms.ts";
-import type { KnownCommits } from "../workspace/foreignCommits.ts";
 import type { PendingCards } from "./cards.ts";
 import type { EventLog } from "./eventLog.ts";
 import type { SessionRecord } from "./sessionRecord.ts";
@@ -23,7 +22,6 @@ export interface AgentServices {
   model: ModelClient;
   memory: MemoryStore;
   changes: ChangeRecorder;
-  commits: Pick<KnownCommits, "findForeign">;
   allowedCommands: AllowedCommands;
   /** Tools of the MCP servers that are set up for a folder. */
   mcp: {

@@ -17,7 +17,6 @@ import { Hider } from "../secretForms.ts";
 import type { Session } from "../sessions/session.ts";
 import { SessionStore } from "../sessions/sessionStore.ts";
 import { readSettings } from "../settings.ts";
-import { KnownCommits } from "../workspace/foreignCommits.ts";
 import { keepLooksIn } from "../workspace/gitLooks.ts";
 import { killAllGroups } from "../workspace/processGroups.ts";
 import { WorkspaceRoots } from "../workspace/roots.ts";
@@ -35,10 +34,8 @@ const task = JSON.parse((await lines.next()).value ?? "") as Task;
 const hider = new Hider(task.hidden);
 
 const storage = createSafeStorage("Tarnwick agent service");
-const commits = new KnownCommits(path.join(dataDir, "known-commits.json"));
 const mcp = new McpRuntime({
   dataDir,
-  commits,
   secretsFile,
   userStorage: storage,
   ownStorage: storage,
@@ -52,7 +49,6 @@ const services = {
     path.join(dataDir, "indexes"),
     hider,
   ),
-  commits,
   allowedCommands: new AllowedCommands(path.join(dataDir, "allowed-commands.json")),
   mcp,
   hider,

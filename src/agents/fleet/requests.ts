@@ -87,9 +87,8 @@ export function turnOptions(
   };
 }
 
-export const commandLists = ({ allow, projectAllow, deny }: CommandRules) => ({
+export const commandLists = ({ allow, deny }: CommandRules) => ({
   allow,
-  ...(projectAllow && { project_allow: projectAllow }),
   deny,
 });
 

@@ -1,9 +1,8 @@
 /** The switch of each hook as the user sees it: on only where the hook would run. */
 
-import { letProgramsStart } from "../../app/folderTrust/askForTrust.tsx";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
-import { isAgreed, isBranchHeld } from "../agreedContent.ts";
-import { agreeToHook, type HookEntry, hookText, isHookOn, switchHook, waitsInBranch } from "./hooksFile.ts";
+import { isAgreed } from "../agreedContent.ts";
+import { agreeToHook, type HookEntry, hookText, isHookOn, switchHook } from "./hooksFile.ts";
 
 interface HookSwitch {
   isOn: boolean;
@@ -19,13 +18,10 @@ export function hookSwitch(hook: HookEntry, root: string): HookSwitch {
     return { isOn: false, isFixed: true, note: "off, since you haven't trusted this folder" };
   if (isProjects && !isAgreed("hook", root, hookText(hook)))
     return { isOn: false, note: "came after you trusted the folder, so it is off until you switch it on" };
-  if (isBranchHeld(root) && waitsInBranch(hook))
-    return { isOn: false, note: "off, since this branch holds commits from outside the project" };
   return { isOn: isHookOn(hook, root) };
 }
 
 export function turnHook(hook: HookEntry, on: boolean, root: string): void {
-  if (on && isBranchHeld(root) && waitsInBranch(hook)) void letProgramsStart(root);
   if (on && hook.source === "project") agreeToHook(hook.event, hook.def, root);
   switchHook(hook, on, root);
 }

@@ -9,7 +9,7 @@ import { mayStartOwnPrograms } from "../../services/orchestrator/ownPrograms.ts"
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { agreedAmong, agreeTo, mayRunThere } from "../agreedContent.ts";
+import { agreedAmong, agreeTo } from "../agreedContent.ts";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../customizations.ts";
 
 export interface HookDefinition {
@@ -221,23 +221,10 @@ export function switchHook(hook: HookEntry, on: boolean, folder: string): void {
 export const agreeToHook = (event: string, def: HookDefinition, folder = getWorkspaceRoot()): void =>
   agreeTo("hook", folder, [hookText({ event, def })]);
 
-/**
- * Whether it waits for the user's word where a stranger's commits have come in. Nothing that a branch brings may switch off
- * what the user has put in an agent's way, and words to a model start nothing.
- */
-export const waitsInBranch = ({ event, source, def }: HookEntry): boolean =>
-  source === "project" || !(/^(before|pre)[A-Z]/.test(event) || isPromptHook(def));
-
 async function hooksInForce(hooks: readonly HookEntry[], folder: string): Promise<HookEntry[]> {
   const isProjects = ({ source }: HookEntry) => source === "project";
-  const isOn = (hook: HookEntry) => isHookOn(hook, folder);
   const own = await agreedAmong("hook", folder, hooks.filter(isProjects), hookText);
-  const mayRun = async (hook: HookEntry) => {
-    if (!isOn(hook) || !waitsInBranch(hook)) return isOn(hook);
-    return isProjects(hook) ? own.includes(hook) : mayRunThere(folder);
-  };
-  const answers = await Promise.all(hooks.map(mayRun));
-  return hooks.filter((_, index) => answers[index]);
+  return hooks.filter((hook) => isHookOn(hook, folder) && (!isProjects(hook) || own.includes(hook)));
 }
 
 /**

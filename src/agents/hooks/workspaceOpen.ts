@@ -1,13 +1,6 @@
 /** Runs the workspaceOpen hooks of the user and of each folder that is opened. */
 import { createLocalStore } from "../../services/localStore.ts";
-import { foreignCommitsIn } from "../../services/orchestrator/ownPrograms.ts";
-import { lookUponChanges } from "../../services/workspace/changes.ts";
-import {
-  isTrustedRoot,
-  mayRunGitPrograms,
-  onTrustedRootsChanged,
-  trustRoot,
-} from "../../services/workspace/folderTrust.ts";
+import { mayRunGitPrograms, onTrustedRootsChanged, trustRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/root.ts";
 import { lookAtTrustedFiles } from "../trustedFiles.ts";
 import { hasUntrustedHooks } from "./hooksFile.ts";
@@ -34,12 +27,6 @@ async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void
   await runHooks("workspaceOpen", { root }, { cwd: root });
 }
 
-/** Whose commits have come in is easiest to tell while they do. */
-async function lookAtCommits(): Promise<void> {
-  const root = getWorkspaceRoot();
-  if (root && isTrustedRoot(root)) await foreignCommitsIn(root).catch(() => null);
-}
-
 /** Also for the folder that is open already. Answers the function that ends it. */
 export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   const open = (root: string) => {
@@ -48,7 +35,6 @@ export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   open(getWorkspaceRoot());
   const stops = [
     onWorkspaceRootChanged(open),
-    lookUponChanges(lookAtCommits),
     onTrustedRootsChanged(() => void lookAtTrustedFiles(getWorkspaceRoot())),
   ];
   return () => {

@@ -40,7 +40,6 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   const both = {
     ...user,
     allow: ["npm test", "make"],
-    projectAllow: ["make"],
     defaultLevel: "full-auto",
   };
   expect(await loadPermissionRules()).toEqual(both);

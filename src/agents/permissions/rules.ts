@@ -15,8 +15,6 @@ import { approvalLevelLabel, normalizeApprovalLevel } from "./levels.ts";
 
 export interface CommandRules {
   allow: string[];
-  /** Of those, the ones that only the project's files allow. */
-  projectAllow?: string[];
   deny: string[];
   defaultLevel?: PermissionLevel;
 }
@@ -79,13 +77,8 @@ async function readRules(root: string): Promise<CommandRules> {
   const own = await agreedAmong("rule", root, grantsOf("project", files), grantText);
   const users = grantsOf("user", files);
   const defaultLevel = [...users, ...own].findLast((grant) => "level" in grant)?.level;
-  const [everywhere, here] = [users, own].map((grants) =>
-    grants.flatMap((grant) => ("command" in grant ? grant.command : [])),
-  ) as [string[], string[]];
-  const projectAllow = here.filter((command) => !everywhere.includes(command));
   return {
-    allow: distinct([...everywhere, ...here]),
-    ...(projectAllow.length > 0 && { projectAllow }),
+    allow: distinct([...users, ...own].flatMap((grant) => ("command" in grant ? grant.command : []))),
     deny: distinct(
       files.flatMap(({ file }) => [...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny)]),
     ),

@@ -1,7 +1,5 @@
 import type { ReactNode } from "react";
-import { type ForeignCommits, nameAuthors } from "../../lib/foreignCommits.ts";
-import { foreignCommitsIn, letCommitsRun } from "../../services/orchestrator/ownPrograms.ts";
-import { isTrustedRoot, trustRoot } from "../../services/workspace/folderTrust.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
@@ -38,7 +36,7 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
       <div className="trust">
         <Icon name="lock" size={18} />
         <div>
-          <p>This has come into a folder that you trust, and would run without a question:</p>
+          <p>This lies in a folder that you trust, and would run without a question:</p>
           <code className="trust-programs">{commands.join("\n")}</code>
           <p>Until you agree, it stays off. Don't agree for somebody else's changes that you only look at.</p>
           <code>{root}</code>
@@ -49,41 +47,6 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
     confirmLabel: "Let It Run",
     danger: true,
   });
-
-/**
- * About a trusted folder's branch that holds what came neither from the project's own remotes nor from here. Answers
- * whether its programs may start now.
- */
-export async function askAboutBranch(root: string, foreign: ForeignCommits): Promise<boolean> {
-  const { branch, count, remote } = foreign;
-  const answer = await chooseAction({
-    title: "Let this branch run programs?",
-    message: (
-      <FolderQuestion folder={root}>
-        {branch ? `“${branch}”` : "It"} holds {count === 1 ? "a commit" : `${count} commits`} by{" "}
-        {nameAuthors(foreign)} with changes from outside this project, as a pull request brings them. Until
-        you agree, the folder's hooks, tasks, allowed commands and tools stay off. Don't agree for changes
-        that you only look at.
-      </FolderQuestion>
-    ),
-    cancelLabel: "Keep Them Off",
-    choices: [
-      ...(remote ? [{ value: "remote", label: `Trust All from “${remote}”` }] : []),
-      { value: "branch", label: "Trust These Commits" },
-    ],
-    danger: true,
-  });
-  if (answer) await letCommitsRun(root, foreign, answer === "remote");
-  return answer !== null;
-}
-
-/** Asks for whatever keeps the folder's own programs from starting. */
-export async function letProgramsStart(root: string): Promise<void> {
-  // Whoever presses twice has answered already.
-  if (!isTrustedRoot(root)) return void (await letTrust(root));
-  const foreign = await foreignCommitsIn(root);
-  if (foreign) await askAboutBranch(root, foreign);
-}
 
 /** To open the right folder is the answer that most people want. */
 export const askForHomeFolder = (home: string): Promise<"home" | "open" | null> =>

@@ -6,6 +6,7 @@ import {
 } from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { controlPlaneBase } from "../controlPlane/client.ts";
 import { createCoreRepo, getCorePull, mergeCorePull, openCorePull } from "../hostedGit/client.ts";
+import { exec } from "../orchestrator/workspace.ts";
 import { git, writeFiles } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
@@ -14,7 +15,6 @@ import { branchCommitPush } from "./commitActions.ts";
 import { getCurrentPullRequest } from "./pullRequests.ts";
 import { cloneAccess } from "./remoteAccess.ts";
 import { fetchPrune } from "./remotes.ts";
-import { runScript } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 
 const workspace = await openTestWorkspace();
@@ -29,7 +29,7 @@ it("leads from an empty repository to a merged pull request, whose branch is gon
   const { id, tenant_id, slug } = await createCoreRepo({ name: "shop" } as never);
   const url = `${controlPlaneBase()}/v1/core/git/${tenant_id}/${slug}.git`;
   const access = await cloneAccess(url, workspace.folder);
-  expect(await runScript(`${access}git clone -q ${url} shop`, workspace.folder)).toMatchObject({ code: 0 });
+  expect(await exec(`${access}git clone -q ${url} shop`, "", workspace.folder)).toMatchObject({ code: 0 });
   const root = path.join(workspace.folder, "shop");
   trustRoot(root);
   const commit = async (text: string) => {

@@ -4,7 +4,6 @@ import { createListeners } from "../../lib/listeners.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createTurns } from "../../lib/turns.ts";
-import { findForeignCommits } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, readGit, runAction, runQuery } from "./run.ts";
@@ -147,8 +146,6 @@ export const takeAway = (
     if (agentWorktreeOf(getWorkspaceRoot()) === path)
       return { ok: false, output: "It is the folder that is open." };
     if (await isInUse()) return { ok: false, output: "Something is at work in it." };
-    // git's notes of what was committed there go with it.
-    await findForeignCommits(path).catch(() => null);
     const start = `worktree=${quoteShellArg(pathOnHost(path))}\n[ -e "$worktree/.git" ] || exit 0`;
     const refusals = `${REFUSE_OTHERS_INSIDE}\n${REFUSE_UNFINISHED}`;
     const result = await runAction(`${start}\n${refusals}\n${REMOVE_WORKTREE}\n${script}`, root);

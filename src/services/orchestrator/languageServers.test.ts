@@ -7,7 +7,6 @@ import { findLanguageGap, lspHover } from "./languageServers.ts";
 let service: TestServer;
 beforeAll(async () => {
   service = await startTestServer(({ url = "" }) => {
-    if (url.includes("foreign-commits")) return null;
     if (url.includes("is-part")) return url.includes("packages");
     return url.includes("health") ? { available: true, project_version: "5.9.2" } : { contents: "the price" };
   });

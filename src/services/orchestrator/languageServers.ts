@@ -9,7 +9,7 @@ import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { serviceFor } from "./baseUrl.ts";
 import { holdSocket } from "./heldSocket.ts";
 import { sendJson } from "./http.ts";
-import { foreignCommitsIn, mayStartOwnPrograms } from "./ownPrograms.ts";
+import { mayStartOwnPrograms } from "./ownPrograms.ts";
 
 const SERVER_LANGUAGES: Record<string, string> = {
   typescript: "typescript",
@@ -91,8 +91,7 @@ function serverHealth(
 }
 
 /** The other servers look at a project with programs that may come with it. */
-const mayServe = async (lang: string, root: string): Promise<boolean> =>
-  lang === "typescript" || (isTrustedRoot(root) && (await foreignCommitsIn(root)) === null);
+const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
 
 /** What checks the languages. For most of them people have to install it. */
 const PROGRAMS: Record<string, string> = {
@@ -121,7 +120,7 @@ export async function findLanguageGap(
   if (!lang) return null;
   const missing = PROGRAMS[lang];
   try {
-    if (!(await mayServe(lang, root))) return { isUntrusted: true, missing };
+    if (!mayServe(lang, root)) return { isUntrusted: true, missing };
     const service = serviceFor(root);
     const mayRunOwn = await mayStartOwnPrograms(root);
     const found = await serverHealth(lang, service, path, mayRunOwn);

@@ -1,5 +1,4 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
-import type { ForeignCommits } from "../../lib/foreignCommits.ts";
 import type { GitOrder } from "../../lib/gitOrders.ts";
 import {
   type CommandResult,
@@ -264,20 +263,4 @@ async function followOutput(
     }
   }
   return result;
-}
-
-/** What a stranger has written in the folder's present branch; null where all of it is the project's own. */
-export async function findForeignCommits(folder: string): Promise<ForeignCommits | null> {
-  if (!folder || isVirtualRoot(folder)) return null;
-  await foldersKnown();
-  const { base, root } = serviceFor(folder);
-  const reply = await callService(`/v1/workspace/foreign-commits?${new URLSearchParams({ root })}`, {}, base);
-  expectOk("findForeignCommits", reply);
-  return (await reply.json()) as ForeignCommits | null;
-}
-
-/** `remote`: also whatever comes from there later. */
-export async function acceptCommits(root: string, tip: string, remote?: string): Promise<void> {
-  const reply = await sendToFolder("POST", "known-commits", { root, tip, ...(remote && { remote }) });
-  expectOk("acceptCommits", reply);
 }

@@ -17,7 +17,6 @@ import { changeRoutes } from "../../../tarnwick-orchestrator/http/changeRoutes.t
 import { codeIndexRoutes } from "../../../tarnwick-orchestrator/http/codeIndexRoutes.ts";
 import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRoutes.ts";
 import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
-import { KnownCommits } from "../../../tarnwick-orchestrator/workspace/foreignCommits.ts";
 import { ProjectPrograms } from "../../../tarnwick-orchestrator/workspace/projectPrograms.ts";
 import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
 import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
@@ -62,9 +61,8 @@ export async function startTestWorkspace(cloud = { url: "", token: "" }): Promis
   const indexes = new CodeIndexes(cloud);
   const kept = new KeptFiles(path.join(home, "kept-files"));
   const changes = new ChangeRecorder(kept, path.join(home, "indexes"));
-  const commits = new KnownCommits(path.join(home, "known-commits.json"));
   const programs = new ProjectPrograms(path.join(home, "project-programs"));
-  app.route("/v1/workspace", workspaceRoutes(roots, commits, changes, programs));
+  app.route("/v1/workspace", workspaceRoutes(roots, changes, programs));
   app.route("/v1/changes", changeRoutes(kept, roots));
   app.route("/v1/code-index", codeIndexRoutes(indexes, roots));
   app.onError((error, context) =>

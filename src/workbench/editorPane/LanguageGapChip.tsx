@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { letProgramsStart } from "../../app/folderTrust/askForTrust.tsx";
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import {
@@ -55,7 +55,7 @@ export function LanguageGapChip({ gap, language, path, root, enterText }: Langua
     if (!gap.isUntrusted && !gap.hasFailed) return showToast(howToMend(gap, name));
     // After a yes this button has gone.
     enterText();
-    if (gap.isUntrusted) return letProgramsStart(root);
+    if (gap.isUntrusted) return void (await letTrust(root));
     const title = `Start ${gap.missing} again?`;
     const isMended = await confirmAction({
       title,

@@ -1,6 +1,7 @@
 /** What the workbench adds to the code editor's own commands, keys and context menu. */
 
 import type { editor, IRange } from "monaco-editor";
+import { addActions } from "../../app/codeEditor/addActions.ts";
 import { formatDocument } from "../../app/codeEditor/formatter.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { askText } from "../../app/controls/askText.ts";
@@ -78,7 +79,7 @@ export function addEditorActions(
       run: (target) => createIssueFromSelection(target, host),
     },
   ];
-  for (const action of actions) widget.addAction(action);
+  addActions(widget, actions);
 }
 
 /** The next one after the cursor, or the first of all. */

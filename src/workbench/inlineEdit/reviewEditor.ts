@@ -2,7 +2,9 @@
  * A proposed text in a code editor of its own, where every change can be accepted or refused. The file's own text
  * stays as it is until the user has decided: nothing half decided is ever saved.
  */
+
 import type { editor } from "monaco-editor";
+import { addActions } from "../../app/codeEditor/addActions.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { replaceText } from "../../app/documents/textEdits.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
@@ -108,8 +110,10 @@ export function openReview(
     ["next", "Next Change", KeyCode.F7, () => step(1)],
     ["previous", "Previous Change", KeyMod.Shift | KeyCode.F7, () => step(-1)],
   ];
-  for (const [id, label, key, run] of keys)
-    widget.addAction({ id: `tarnwick.review.${id}`, label, keybindings: [key], run });
+  addActions(
+    widget,
+    keys.map(([id, label, key, run]) => ({ id: `tarnwick.review.${id}`, label, keybindings: [key], run })),
+  );
 
   const hideLenses = showLenses(monaco, uri.toString(), {
     hunks: () => (isWhole ? hunks : []),

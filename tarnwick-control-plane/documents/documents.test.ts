@@ -4,7 +4,7 @@ import { updateWith } from "../testing/drive.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 
-const { ada, bob } = await startTeam("Ada", "Bob");
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 interface Updates {
   state?: string | null;
@@ -52,6 +52,24 @@ test("what can't be merged is refused and spoils nothing", async () => {
   await send(ada, id, updateWith(" and sound"));
   expect((await exported(id)).length).toBe("Safe and sound".length);
   expect((await ada.json<Updates>(`/v1/docs/${id}`)).updates.map(({ seq }) => seq)).toEqual([1, 2]);
+});
+
+test("what a full disk has refused stands in nobody's text, and can be sent again", async () => {
+  const { db } = cloud.services;
+  const id = await newDoc();
+  await send(ada, id, updateWith("Before. "));
+  const refused = updateWith("Refused. ".repeat(20_000));
+  const { page_count } = db.get<{ page_count: number }>("PRAGMA page_count") ?? { page_count: 0 };
+  db.get(`PRAGMA max_page_count = ${page_count}`);
+  expect((await send(bob, id, refused)).status).toBe(404);
+  expect((await send(ada, id, refused)).status).toBe(507);
+  expect(await exported(id)).toBe("Before. ");
+  db.get("PRAGMA max_page_count = 1000000");
+  expect((await send(ada, id, updateWith("After."))).status).toBeLessThan(300);
+  expect((await exported(id)).length).toBe("Before. After.".length);
+  await send(ada, id, refused);
+  const { updates } = await ada.json<Updates>(`/v1/docs/${id}`);
+  expect(updates.map(({ seq }) => seq)).toEqual([1, 2, 3]);
 });
 
 test("a long history is folded; who was away for long starts afresh, who wasn't only catches up", async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { defineConfig } from "vitest/config";
@@ -32,6 +32,8 @@ Object.assign(process.env, quickFork());
 
 // Browsers and killed programs leave files behind; these go with the folder. Its name is short, as sockets lie in it.
 const temporary = mkdtempSync(path.join(tmpdir(), "tw-"));
+// Some servers run as users of their own.
+chmodSync(temporary, 0o1777);
 process.env.TMPDIR = temporary;
 process.once("exit", () => rmSync(temporary, { recursive: true, force: true, maxRetries: 3 }));
 

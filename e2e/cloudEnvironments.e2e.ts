@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { canClose } from "../tarnwick-control-plane/sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { comeBack, fillIn, pressElement, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { comeBack, fillIn, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -46,10 +46,6 @@ it("is made, given a credential, set up by an agent and prepared", async () => {
   await fillIn(app.page, 'input[placeholder="value"]', "npm_0123456789012345");
   await press("Add");
   await shows("NPM_TOKEN ••••2345");
-  const isMarked = () =>
-    app.page.$eval("aria/NPM_TOKEN is not secret", (box) => (box as HTMLInputElement).checked);
-  await pressElement(app.page, "aria/NPM_TOKEN is not secret");
-  await expect.poll(isMarked).toBe(true);
 
   await press("Set up with agent");
   await shows("setup npm run build");

@@ -73,7 +73,7 @@ it("goes on with what the user adds, and on this computer, where local edits sta
 
 it("stops a run whose work goes on here, and finds one at work again after everything was quit", async () => {
   await write(".thread textarea", "create half.txt with half, then run `sleep 300`");
-  await waitForText(".thread-end", "sleep 300");
+  await waitForText(".changed-files", "3 files changed");
   await press("Stop the agent");
   await waitForText(".thread-end", "Stopped");
   await press("Continue this work on this machine");

@@ -32,8 +32,8 @@ export async function chooseStartBranch(folder?: string): Promise<string | undef
       : `“${branch}” isn't pushed`,
     message: "A cloud agent sees only what is pushed.",
     choices: [
-      { value: "push", label: "Push First" },
       { value: "start", label: count ? "Start Without" : "Start from the Default Branch" },
+      { value: "push", label: "Push First" },
     ],
   });
   if (choice === null) return null;

@@ -162,3 +162,25 @@ test("ten runs work at once, and the control plane answers meanwhile", async () 
   expect(runs.map(({ state }) => state)).toEqual(numbers.map(() => "succeeded"));
   expect(new Set(runs.map(({ branch }) => branch)).size).toBe(10);
 });
+
+test("what automations make pushes none of one's own runs out of the list", async () => {
+  const { runs } = cloud.services;
+  const cy = await cloud.signUp("Cyd", ada);
+  const start = (prompt: string, kind?: string) => {
+    const cause = kind && { cause: { kind, id: "1" } };
+    const id = runs.launch(cy.account, {
+      prompt,
+      repoUrl: "https://example.com/a/b",
+      source: "web",
+      ...cause,
+    });
+    runs.stop(cy.account, id);
+    return id;
+  };
+  const own = ["one", "two", "three"].map((prompt) => start(prompt));
+  const made = ["a", "b", "c", "d"].map((prompt) => start(prompt, "automation"));
+  const list = async (limit: number) =>
+    (await cy.json<CloudRunRecord[]>(`${SESSIONS}?limit=${limit}`)).map(({ id }) => id);
+  expect(await list(2)).toEqual([made[3], made[2], own[2], own[1]]);
+  expect(await list(5000)).toEqual([...own, ...made].reverse());
+});

@@ -153,21 +153,28 @@ async function play(seed: number): Promise<void> {
       `git fetch -q; git checkout -q -B ${branch} origin/${branch}; ${change(who)}; git add -A; git commit -qm ${who}; git push -q origin ${branch}`,
     );
   };
+  const mergedByHand = new Set<string>();
   const merge = () => {
     const pull = pulls.findLast(({ state }) => state === "open");
     const branch = pull?.branch ?? work.branch;
-    if (!tipOf(branch)) return;
-    const how = random.pick(["merge", "squash", ...(pull ? [] : ["merge"])]);
-    const byHand = !pull;
-    const deletes = random.chance(0.5);
-    log.push(`${how} ${branch}${byHand ? " by hand" : ""}${deletes ? ", deleted" : ""}`);
-    const commit = tipOf(branch);
+    const tip = tipOf(branch);
+    if (!tip) return;
+    const kind = random.pick(["merge", "squash"]);
+    const isHalf = !pull && random.chance(0.3);
+    // Whoever squashes one half has conflicts with the other.
+    const how = isHalf ? "merge" : kind;
+    const deletes = !isHalf && random.chance(0.5);
+    log.push(
+      `${how} ${isHalf ? "half of " : ""}${branch}${pull ? "" : " by hand"}${deletes ? ", deleted" : ""}`,
+    );
+    const commit = isHalf ? `${tip}~1` : tip;
     const join =
-      how === "squash" && !byHand
+      how === "squash"
         ? `git merge -q --squash ${commit}; git commit -qm Squashed --allow-empty`
         : `git merge -q --no-edit ${commit}`;
     shell(theirs, `git fetch -q; git checkout -q -B main origin/main; ${join}; git push -q origin main`);
     if (pull) Object.assign(pull, { state: "merged", commit });
+    else mergedByHand.add(branch);
     if (deletes) shell(origin, `git update-ref -d refs/heads/${branch}`);
   };
 
@@ -214,6 +221,7 @@ async function play(seed: number): Promise<void> {
     const tip = tipOf(work.branch);
     return (
       tip !== "" &&
+      !mergedByHand.has(work.branch) &&
       !shell(origin, `git merge-base --is-ancestor ${tip} main && echo in || true`) &&
       pulls.every(({ branch, state }) => branch !== work.branch || state === "open")
     );

@@ -3,6 +3,7 @@
  * kept; all else is asked again, so that a crash, a stop, a merge and an outage lead on the same way.
  */
 
+import { commonCommit } from "../hosted-git/comparison.ts";
 import { type Environment, git, gitLine, splitRecords } from "../hosted-git/git.ts";
 import { failure } from "../shared/errors.ts";
 import { findCredentials, type Leak } from "../workplace/credentials.ts";
@@ -96,6 +97,14 @@ async function findTarget(
   return (await find(wanted)) ?? find(await newestDefaultBranch(source, signal));
 }
 
+/** Whether a branch has all that a commit brings, be it as another one, as after a squash merge. */
+async function holds(copy: string, tip: string | null, commit: string): Promise<boolean> {
+  const base = tip && (await commonCommit(copy, tip, commit).catch(() => null));
+  if (!base || base === commit) return Boolean(base);
+  const { tree, conflicts } = await join(copy, { base, ours: tip, theirs: commit });
+  return conflicts.length === 0 && tree === (await treeOf(copy, tip));
+}
+
 /** Where the work belongs now: on its branch, or on a new one once that is merged. */
 export async function findPlace(run: Sender<Folder>): Promise<Place> {
   const { folder, signal } = run.scene;
@@ -105,16 +114,19 @@ export async function findPlace(run: Sender<Folder>): Promise<Place> {
   const pull = address ? await run.readPull(address) : null;
   const tip = await fetchBranch(source, folder, branch, signal);
   const target = await findTarget(source, run.scene, pull?.target ?? before.target);
+  const over = target?.tip ?? null;
   if (sent) {
-    const places = [tip, pull?.commit ?? null, target?.tip ?? null];
-    const arrived = await Promise.all(places.map((place) => contains(copy, place, sent.known)));
+    const places = [tip, pull?.commit ?? null, over];
+    const arrived = await Promise.all(places.map((place) => holds(copy, place, sent.known)));
     run.save({ ...(arrived.includes(true) && sent), sent: undefined });
   }
   const { known, earlier = 0 } = run.work();
+  // By hand where there are no pull requests. What was never pushed can't have been merged.
   const isMerged = pull
     ? pull.state === "merged"
-    : // By hand, as where there are no pull requests. A colleague may have gone on there.
-      run.hasOwnBranch && tip !== null && (await contains(copy, target?.tip ?? null, tip));
+    : run.hasOwnBranch &&
+      (tip !== null || !(await contains(copy, over, known))) &&
+      (await holds(copy, over, tip ?? known));
   if (!isMerged || !target)
     return {
       branch,
@@ -124,7 +136,7 @@ export async function findPlace(run: Sender<Folder>): Promise<Place> {
       tip: tip ?? known,
       had: known,
     };
-  const merged = pull?.commit ?? tip ?? "";
+  const merged = pull?.commit ?? tip ?? known;
   return {
     branch: run.nameBranch(earlier + 1),
     target: target.branch,

@@ -10,7 +10,7 @@ import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { gitAt, SETTINGS, WITHOUT_LFS } from "./gitInside.ts";
 import { copyOf, RESULT, receiveCommits } from "./source.ts";
-import { commitTree, treeOf } from "./trees.ts";
+import { commitTree, NOBODY, treeOf } from "./trees.ts";
 
 /** A repository in an open sandbox, of which there is a copy outside. */
 export interface Scene {
@@ -120,7 +120,7 @@ const ownOf = ({ sandbox, index = 0 }: Scene) => path.posix.join(sandbox.home, `
 async function runScript(scene: Scene, script: string, args: readonly string[]): Promise<string> {
   const { sandbox, place: cwd, folder, index, signal } = scene;
   const given = [copyOf(folder, index), ownOf(scene), ...args];
-  const options = { cwd, signal, environment: WITHOUT_LFS };
+  const options = { cwd, signal, environment: { ...WITHOUT_LFS, ...NOBODY } };
   const { code, output, stdout } = await sandbox.run(
     "bash",
     ["-c", BEGIN + script, "bash", ...given],

@@ -15,7 +15,7 @@ export async function contains(copy: string, outer: string | null, inner: string
 }
 
 /** Nobody's work: for programs of git that want a name. */
-const NOBODY: Environment = {
+export const NOBODY = {
   GIT_AUTHOR_NAME: "Tarnwick",
   GIT_AUTHOR_EMAIL: "tarnwick@localhost",
   GIT_COMMITTER_NAME: "Tarnwick",

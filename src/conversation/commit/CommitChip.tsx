@@ -62,7 +62,7 @@ const UNKNOWN: Note = {
 const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
   output ? { text: output + rest, isFailure: true } : { text: note + rest };
 
-/** Those of the changed files that the agent has changed; null where that isn't known of all, nor of any. */
+/** Those of the changed files that the agent has changed; null where that isn't known. */
 function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[], hasUnclear: boolean) {
   const names = new Set(changed);
   const own = all.filter(({ path }) => names.has(path));

@@ -1,14 +1,11 @@
-/** Every change in a folder, by whoever made it, as language servers want to hear of it. */
-import { existsSync, type FSWatcher, readdirSync, statSync, watch } from "node:fs";
+/** What changes around a project, as its language server has to hear of it, and when only a new one would know what is there. */
+import { existsSync, type FSWatcher, statSync, watch } from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { FileChangeType, type FileEvent, type GlobPattern } from "vscode-languageserver-protocol/node";
 import { repositoryOf } from "../../system/repositoryOf.ts";
-import { isInside, realPlace } from "../workspace/roots.ts";
+import { foldersAbove, isInside, realPlace } from "../workspace/roots.ts";
 import { watchTree } from "../workspace/treeWatch.ts";
-import { FarFiles } from "./farFiles.ts";
-import { linkedPackages, namesByLinks } from "./linkedPackages.ts";
-import { packagedSettings } from "./packagedSettings.ts";
 
 const TYPES: Record<"create" | "update" | "delete", FileChangeType> = {
   create: FileChangeType.Created,
@@ -20,28 +17,8 @@ const PACKAGES = /^(?:.*?[\\/])?(?:node_modules|site-packages)(?=[\\/]|$)/;
 /** By its path in the project, or its whole one where it lies elsewhere. */
 export const isOfPackage = (file: string): boolean => PACKAGES.test(file);
 const WILDCARD = /[*?{[]/;
-/** Package managers are done a while after the first package has come. */
-const INSTALLED_MS = 300;
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
-}
-
-/** Whoever has looked into a package while it was being installed looks again only when this file is named. */
-const manifestsIn = (packages: string) =>
-  namesIn(packages)
-    .flatMap((name) =>
-      name.startsWith("@") ? namesIn(path.join(packages, name)).map((own) => path.join(name, own)) : name,
-    )
-    .map((name) => path.join(packages, name, "package.json"));
-
-const isUnfinished = (folder: string) =>
-  statSync(folder, { throwIfNoEntry: false })?.isDirectory() &&
-  !existsSync(path.join(folder, "package.json"));
+/** Package managers and git change many files, one after the other. */
+const SETTLED_MS = 700;
 
 /**
  * Such as a library that is installed in place. A language's own can lie in a repository, too, where somebody has cloned
@@ -49,13 +26,6 @@ const isUnfinished = (folder: string) =>
  */
 const isUnderWork = (folder: string) =>
   existsSync(path.join(repositoryOf(folder), ".git")) && !existsSync(path.join(folder, "site-packages"));
-
-/** Those around a file of a package, up to the one with all packages: it may come anew with any of them. */
-function foldersAround(file: string): string[] {
-  const folder = path.dirname(file);
-  if (!isOfPackage(folder)) return [];
-  return path.basename(folder) === "node_modules" ? [folder] : [folder, ...foldersAround(folder)];
-}
 
 /** The folder that holds what a pattern names, and whether that may lie anywhere in it. */
 function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: boolean } {
@@ -66,187 +36,136 @@ function placeOf(pattern: GlobPattern, root: string): { folder: string; isDeep: 
   const folder = path.resolve(base ? fileURLToPath(base) : root, names.slice(0, fixed).join("/"));
   const packages = PACKAGES.exec(folder)?.[0];
   if (packages) return { folder: packages, isDeep: false };
-  if (!names.includes("**")) return { folder, isDeep: false };
   // Some servers name a folder with all other projects in it, for which no system has room.
-  const repository = repositoryOf(root);
-  if (isInside(folder, repository)) return { folder: repository, isDeep: true };
-  return { folder, isDeep: isInside(repository, folder) || isUnderWork(folder) };
+  return { folder, isDeep: names.includes("**") && isUnderWork(folder) };
 }
 
 export interface FileWatch {
-  /** For what a server wants to hear of outside the folder, such as the other packages of a repository. */
+  /** Resolves when no change in the repository goes unheard any more. */
+  readonly ready: Promise<unknown>;
+  /** All that were named to `addRead`. */
+  readonly read: ReadonlySet<string>;
+  /** For what a server wants to hear of elsewhere. */
   add(patterns: GlobPattern[]): void;
-  /** For what the file can import from packages that lie elsewhere. */
-  addImporting(file: string): void;
-  /** For the files that a server goes by, wherever they lie: what else is in packages comes and goes with them. */
-  addRead(files: string[]): void;
-  /** Whether a link to a package has led elsewhere before, as where each version has a folder of its own. */
-  hasRelinked(): boolean;
+  /** For the files by which a server goes, wherever they lie, and whether they are there or not. */
+  addRead(files: Iterable<string>): void;
   stop(): void;
 }
 
-/** Where the system has no room for another watch, servers go by what they are asked about. */
-export function watchFiles(root: string, tell: (changes: FileEvent[]) => void): FileWatch {
+/**
+ * `tell` hears of all changes in the repository that holds the folder. `outdate` is called when the folder itself was
+ * replaced, when something has changed that fits `outdating`, or a file that the server goes by and that lies elsewhere or in
+ * a package.
+ */
+export function watchFiles(
+  root: string,
+  tell: (changes: FileEvent[]) => void,
+  outdate: () => void = () => {},
+  outdating = /(?!)/,
+): FileWatch {
   const startedAt = Date.now();
-  let isOver = false;
-  let installing: NodeJS.Timeout | undefined;
-  const installed = new Set<string>();
-  const deep = [root];
+  const repository = repositoryOf(root);
+  const deep = new Set<string>();
   const flat = new Set<string>();
-  const importing = new Set<string>();
-  /** Packages under work, as they were after the last installation. */
-  let linked = new Map<string, string>();
-  /** Where each link led at first. */
-  const places = new Map<string, string>();
-  let hasRelinked = false;
-  let settings: string[] = [];
-  const ends: (() => void)[] = [];
-  const farFiles = new FarFiles((changed) => tell(changed.map(toPresence)));
-  /** Folders in packages with what the server has read. */
+  const stops: (() => void)[] = [];
   const read = new Set<string>();
-  let readWatches: FSWatcher[] = [];
-  const toEvent = (file: string, type: FileChangeType) => ({ uri: pathToFileURL(file).href, type });
-  const toPresence = (file: string) =>
-    toEvent(file, existsSync(file) ? FileChangeType.Created : FileChangeType.Deleted);
-  /** Told as deleted, and not there again since. */
-  const gone = new Set<string>();
-  /** The system may tell of a file that was deleted and made anew within moments as merely changed: no server looks for it. */
-  const typeOf = ({ path: file, type }: { path: string; type: FileChangeType }) => {
-    if (type === FileChangeType.Deleted) gone.add(file);
-    else if (gone.delete(file)) return FileChangeType.Created;
-    return type;
+  /** By folder, the names in it on the ways to files that are read. */
+  const ways = new Map<string, Set<string>>();
+  const told = new Map<string, boolean>();
+  let settling: NodeJS.Timeout | undefined;
+  let isOver = false;
+
+  const outdateSoon = () => {
+    clearTimeout(settling);
+    if (!isOver) settling = setTimeout(outdate, SETTLED_MS);
+  };
+  const hear = (events: { path: string; type: keyof typeof TYPES }[]) => {
+    if (isOver || events.length === 0) return;
+    tell(events.map((event) => ({ uri: pathToFileURL(event.path).href, type: TYPES[event.type] })));
+    const isNewRoot = events.some((event) => event.path === root && event.type === "create");
+    if (isNewRoot || events.some((event) => outdating.test(event.path))) outdateSoon();
   };
   const end = (stop: () => void) => {
     if (isOver) stop();
-    else ends.push(stop);
+    else stops.push(stop);
   };
-
-  // Told as new, the folder is read again with all that is in it; what is gone from it has to be named.
-  const tellInstalled = () => {
-    // Its files may come long after it, and nobody has read any yet.
-    for (const place of installed) if (isUnfinished(place)) read.add(place);
-    const folders = [...installed].filter((place) => path.basename(place) === "node_modules");
-    // No server has asked for settings that weren't there yet.
-    const before = settings;
-    settings = packagedSettings(importing);
-    hasRelinked ||= [...places].some(([link, place]) => existsSync(link) && realPlace(link) !== place);
-    const named = new Set([...installed, ...folders.flatMap(manifestsIn), ...before, ...settings]);
-    watchRead();
-    tell([...named].map(toPresence));
-    installed.clear();
-    watchLinked();
-  };
-  const hear = (folder: string, events: { path: string; type: FileChangeType }[]) => {
-    const above = path.dirname(folder);
-    const files: typeof events = [];
-    for (const event of events) {
-      const packages = PACKAGES.exec(path.relative(above, event.path))?.[0];
-      if (packages) {
-        installed.add(path.join(above, packages)).add(event.path);
-        clearTimeout(installing);
-        installing = setTimeout(tellInstalled, INSTALLED_MS);
-      } else files.push(event);
-    }
-    if (files.length === 0) return;
-    // Whoever misses a file of a linked package waits for it by that name, also when it is told as merely changed.
-    const names = namesByLinks(
-      linked,
-      folder,
-      files.map((file) => file.path),
-    );
-    tell([...files.map((file) => toEvent(file.path, typeOf(file))), ...names.map(toPresence)]);
-  };
-  const watchDeep = (folder: string) => {
-    const isToldHere = (file: string) =>
-      !GIT_RECORDS.test(path.relative(folder, file)) && (folder === root || !isInside(root, file));
+  const follow = async (folder: string) => {
+    deep.add(folder);
+    const isOther = (file: string) => folder !== repository && isInside(repository, file);
     const heard = (events: { path: string; type: keyof typeof TYPES }[]) =>
       hear(
-        folder,
-        events
-          .filter((event) => isToldHere(event.path))
-          .map((event) => ({ path: event.path, type: TYPES[event.type] })),
+        events.filter(
+          (event) => !GIT_RECORDS.test(path.relative(folder, event.path)) && !isOther(event.path),
+        ),
       );
-    void watchTree(folder, heard).then(end);
+    end(await watchTree(folder, heard));
   };
-  const watchLinked = () => {
-    const links = [...linkedPackages(importing)];
-    for (const [link, place] of links) if (!places.has(link)) places.set(link, place);
-    linked = new Map(links.filter(([, place]) => !isOfPackage(place)));
-    for (const place of linked.values()) {
-      if (isInside(place, root) || deep.some((known) => isInside(known, place))) continue;
-      deep.push(place);
-      watchDeep(place);
-    }
-  };
-  /** `around`: the one by which packages are told. */
-  const watchFlat = (folder: string, around = folder): FSWatcher[] => {
+  const followFlat = (folder: string, heard: (event: string, name: string) => void) => {
     try {
-      const watcher = watch(folder, (event, name) => {
-        const file = path.join(folder, name ?? "");
-        const { Created, Changed, Deleted } = FileChangeType;
-        const type = event === "change" ? Changed : existsSync(file) ? Created : Deleted;
-        hear(around, [{ path: file, type }]);
-      });
-      return [watcher.on("error", () => watcher.close())];
+      const watcher: FSWatcher = watch(folder, (event, name) => heard(event, name ?? ""));
+      watcher.on("error", () => watcher.close());
+      end(() => watcher.close());
     } catch {
       // It isn't there.
-      return [];
     }
   };
-  /** Anew after each installation: the system follows a folder itself, not the next one of its name. */
-  const watchRead = () => {
-    const former = readWatches;
-    readWatches = [...read].flatMap((folder) => watchFlat(folder, root));
-    for (const watcher of former) watcher.close();
+  const presenceOf = (file: string) =>
+    ({ path: file, type: existsSync(file) ? "create" : "delete" }) as const;
+
+  /** Whether all that happens in the folder is told in any case. */
+  const isTold = (folder: string) => {
+    const known = told.get(folder);
+    if (known !== undefined) return known;
+    const place = realPlace(folder);
+    const top = [...deep].map(realPlace).find((each) => isInside(each, place));
+    const isOpen = top !== undefined && !path.relative(top, place).split(path.sep).includes("node_modules");
+    told.set(folder, isOpen);
+    return isOpen;
+  };
+  const followWay = (file: string) => {
+    for (const step of [file, ...foldersAbove(file)]) {
+      const folder = path.dirname(step);
+      if (isTold(folder)) return;
+      const names = ways.get(folder) ?? new Set();
+      if (names.has(path.basename(step))) return;
+      names.add(path.basename(step));
+      if (ways.has(folder)) return;
+      ways.set(folder, names);
+      followFlat(folder, (event, name) => {
+        if (!names.has(name) || (event !== "rename" && !read.has(path.join(folder, name)))) return;
+        hear([presenceOf(path.join(folder, name))]);
+        outdateSoon();
+      });
+    }
   };
 
-  watchDeep(root);
   return {
+    ready: follow(repository),
+    read,
     add(patterns) {
       for (const { folder, isDeep } of patterns.map((pattern) => placeOf(pattern, root))) {
-        if ((!isDeep && flat.has(folder)) || deep.some((known) => isInside(known, folder))) continue;
-        if (isDeep) {
-          deep.push(folder);
-          watchDeep(folder);
-        } else {
+        if (flat.has(folder) || [...deep].some((known) => isInside(known, folder))) continue;
+        if (isDeep) void follow(folder);
+        else {
           flat.add(folder);
-          for (const watcher of watchFlat(folder)) end(() => watcher.close());
+          followFlat(folder, (_, name) => hear([presenceOf(path.join(folder, name))]));
         }
       }
     },
-    addImporting(file) {
-      const folder = path.dirname(file);
-      if (importing.has(folder)) return;
-      importing.add(folder);
-      watchLinked();
-    },
     addRead(files) {
-      if (isOver) return;
-      const all = [...files, ...packagedSettings(importing)];
-      const far = farFiles.add(
-        all.filter((file) => !isOfPackage(file)),
-        deep,
-      );
-      const packaged = all.filter((file) => isOfPackage(file) && !read.has(path.dirname(file)));
-      for (const folder of packaged.flatMap(foldersAround)) read.add(folder);
-      if (packaged.length > 0) watchRead();
-      // The server may have read these before they were changed, when nobody watched them yet.
-      const late = [...far, ...packaged].filter((file) => {
-        const found = statSync(file, { throwIfNoEntry: false });
-        return !found || found.ctimeMs >= startedAt;
-      });
-      hear(
-        root,
-        late.map((file) => ({ path: file, type: FileChangeType.Changed })),
-      );
+      for (const file of files) {
+        if (isOver || read.has(file)) continue;
+        read.add(file);
+        if (isTold(path.dirname(file))) continue;
+        for (const name of [file, realPlace(file)]) followWay(name);
+        // The server may have read it before it was changed, when nobody watched it yet.
+        if ((statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= startedAt) outdateSoon();
+      }
     },
-    hasRelinked: () => hasRelinked,
     stop() {
       isOver = true;
-      clearTimeout(installing);
-      for (const stop of ends) stop();
-      for (const watcher of readWatches) watcher.close();
-      farFiles.stop();
+      clearTimeout(settling);
+      for (const stop of stops) stop();
     },
   };
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -13,7 +13,6 @@ import {
   DefinitionRequest,
   type Diagnostic,
   DiagnosticSeverity,
-  DidChangeConfigurationNotification,
   DidChangeTextDocumentNotification,
   DidChangeWatchedFilesNotification,
   type DidChangeWatchedFilesRegistrationOptions,
@@ -72,8 +71,6 @@ interface OpenText {
   version: number;
   text: string;
   closing: NodeJS.Timeout;
-  /** There is no such file, or was none when the server last heard of it. */
-  isMissing: boolean;
 }
 
 /** What a server says by itself, and about which version of an open text. */
@@ -86,20 +83,10 @@ interface Report {
 const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
-/**
- * For Python: an environment of the project, the interpreter that a new one brings along, what is installed there, settings
- * that come before those of pyproject.toml, and a folder `src`, where modules are looked for unless it is one itself. Whoever
- * has found others looks for them again only when the editor's own settings are new, or for packages seconds later.
- */
-const FOUND_AT_START =
-  /\/(?:\.?venv|bin\/python3|pyrightconfig\.json|src(?:\/__init__\.py)?|site-packages\/[^/]+\.(?:pth|(?:dist|egg)-info(?:\/[^/]+)?))$/;
 /** Files and folders. */
 const PYTHON_MODULE = /\.pyi?$|\/[^./]+$/;
-const SCRIPT_PROJECT = /\/[jt]sconfig\.json$/;
 const REPORT_PATIENCE_MS = 8000;
 const REPORT_POLL_MS = 50;
-/** An environment comes and goes in several steps. */
-const SETTLED_MS = 1000;
 /** Between the end of a program and the news of it. */
 const ENDING_MS = 1000;
 /** One list of the files that it goes by serves many questions. */
@@ -218,10 +205,11 @@ export class LanguageServer {
   readonly #listFiles: ServerCommand["listFiles"];
   readonly #overlooksOpenTexts: boolean;
   readonly #losesExports: boolean;
-  readonly #remembersLinks: boolean;
   readonly #isProjectFile: (uri: string) => boolean;
   readonly #settingsLeavingOut: ServerCommand["settingsLeavingOut"];
   readonly #texts = new Map<string, OpenText>();
+  /** Files that are gone, and those that open texts have never had. */
+  readonly #missing = new Set<string>();
   /** Of closed texts as well: not every server says it again when one is opened. */
   readonly #reports = new Map<string, Report>();
   #status: ServerStatus = { health: "ok" };
@@ -230,10 +218,8 @@ export class LanguageServer {
   /** Asked about since it last named its files. */
   readonly #unlisted = new Set<string>();
   #listing: NodeJS.Timeout | undefined;
-  #settling: NodeJS.Timeout | undefined;
   #hasAnswered = false;
   #isStopped = false;
-  /** Another folder has come in place of its own, or it leaves out other files than it should. */
   #isOutdated = false;
   #answersDiagnostics = false;
   #saveOptions: SaveOptions | null = null;
@@ -252,7 +238,6 @@ export class LanguageServer {
     this.#listFiles = program.listFiles;
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
     this.#losesExports = program.losesExports ?? false;
-    this.#remembersLinks = program.remembersLinks ?? false;
     this.#isProjectFile = (uri) => program.isProjectFile?.(fileURLToPath(uri)) ?? false;
     this.#settingsLeavingOut = program.settingsLeavingOut;
     this.#root = root;
@@ -268,20 +253,14 @@ export class LanguageServer {
     );
     let hasServed = false;
     child.on("error", () => onEnd(false, false));
-    const own = pathToFileURL(root).href;
-    const readLeavingOut = () =>
-      JSON.stringify(
-        program
-          .settingsLeavingOut?.(root)
-          .map((file) => [file, statSync(file, { throwIfNoEntry: false })?.mtimeMs]),
-      );
-    const leavingOut = readLeavingOut();
-    const files = watchFiles(around, (changes) => {
-      this.#isOutdated ||=
-        changes.some(({ uri, type }) => uri === own && type !== FileChangeType.Deleted) ||
-        leavingOut !== readLeavingOut();
+    const hear = (changes: FileEvent[]) => {
       this.#told = this.#told.then(() => this.#tellChanges(changes));
-    });
+    };
+    const outdate = () => {
+      this.#isOutdated = true;
+      onNews();
+    };
+    const files = watchFiles(around, hear, outdate, program.outdating);
     this.#files = files;
     this.#sources = new ProjectSources(root);
     child.on("exit", (code, signal) => {
@@ -330,9 +309,18 @@ export class LanguageServer {
     );
   }
 
-  /** Whether only a new one would know what is there: some remember packages of another version, too. */
+  /** Whether only a new one would surely know what is there. */
   get isOutdated(): boolean {
-    return this.#isOutdated || (this.#remembersLinks && this.#files.hasRelinked());
+    return this.#isOutdated;
+  }
+
+  /** Resolves when it knows the project as well as the former one did. */
+  async takeOver(former: LanguageServer): Promise<void> {
+    // What is gone by now may come again, and this one doesn't name it.
+    this.#files.addRead(former.#files.read);
+    await this.#ready;
+    for (const [uri, { text }] of [...former.#texts])
+      await this.diagnostics({ file: fileURLToPath(uri), text, line: 0, character: 0 });
   }
 
   /** Whether it has ended by itself, or was killed. What one writes to it may fail a moment before that is known. */
@@ -547,7 +535,6 @@ export class LanguageServer {
     this.#isStopped = true;
     for (const { closing } of this.#texts.values()) clearTimeout(closing);
     clearTimeout(this.#listing);
-    clearTimeout(this.#settling);
     const kill = setTimeout(() => this.#process.kill("SIGKILL"), 1000);
     this.#process.once("exit", () => clearTimeout(kill));
     try {
@@ -562,9 +549,6 @@ export class LanguageServer {
     try {
       await this.#ready;
       await this.#tellFiles(changes);
-      const mayFindOthers =
-        this.#language === "python" && changes.some(({ uri }) => FOUND_AT_START.test(uri));
-      if (mayFindOthers) this.#tellSettingsSoon();
       await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});
     } catch {
@@ -573,38 +557,17 @@ export class LanguageServer {
     this.#events.onNews();
   }
 
-  /** It reads the whole project anew each time, and answers nothing meanwhile. */
-  #tellSettingsSoon(): void {
-    const tell = async () => {
-      await this.#connection.sendNotification(DidChangeConfigurationNotification.type, { settings: null });
-      this.#events.onNews();
-    };
-    clearTimeout(this.#settling);
-    this.#settling = setTimeout(() => tell().catch(hasEnded), SETTLED_MS).unref();
-  }
-
   async #tellFiles(changes: FileEvent[]): Promise<void> {
-    const back = this.#overlooksOpenTexts ? this.#findBack(changes) : [];
+    const back: [string, OpenText][] = [];
+    for (const { uri, type } of changes) {
+      const text = this.#texts.get(uri);
+      if (type === FileChangeType.Deleted) this.#missing.add(uri);
+      else if (this.#missing.delete(uri) && this.#overlooksOpenTexts && text) back.push([uri, text]);
+    }
     for (const [uri] of back) this.#tellClosed(uri);
     const told = this.#connection.sendNotification(DidChangeWatchedFilesNotification.type, { changes });
-    for (const [uri, known] of back) this.#tellOpened(uri, known);
+    for (const [uri, text] of back) this.#tellOpened(uri, text);
     await told;
-  }
-
-  /** Open texts whose files, or project, may be back. */
-  #findBack(changes: FileEvent[]): [string, OpenText][] {
-    const texts = [...this.#texts];
-    const present = new Set<string>();
-    for (const { uri, type } of changes) {
-      if (type !== FileChangeType.Deleted) present.add(uri);
-      else
-        for (const [other, text] of texts)
-          if (other === uri || other.startsWith(`${uri}/`)) text.isMissing = true;
-    }
-    const isProjectBack = [...present].some((uri) => SCRIPT_PROJECT.test(uri));
-    const back = texts.filter(([uri, text]) => isProjectBack || (text.isMissing && present.has(uri)));
-    for (const [uri, text] of back) text.isMissing &&= !present.has(uri);
-    return back;
   }
 
   /** What it wouldn't hear of otherwise. */
@@ -647,6 +610,8 @@ export class LanguageServer {
   }
 
   async #initialize(root: string, options?: object): Promise<void> {
+    // What changes before it hears of anything would be unknown to it for ever.
+    await this.#files.ready;
     const uri = pathToFileURL(root).href;
     const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
       processId: process.pid,
@@ -682,7 +647,6 @@ export class LanguageServer {
   /** Makes the server see the text as the editor has it. */
   async #open({ file, text, line, character }: TextPlace) {
     await this.#ready;
-    this.#files.addImporting(file);
     const uri = pathToFileURL(file).href;
     const known = this.#texts.get(uri);
     const closing = setTimeout(() => this.#close(uri), TEXT_IDLE_MS).unref();
@@ -691,8 +655,9 @@ export class LanguageServer {
       known.closing = closing;
       this.#change(uri, text);
     } else {
-      const opened = { version: ++this.#version, text, closing, isMissing: !existsSync(file) };
+      const opened = { version: ++this.#version, text, closing };
       this.#texts.set(uri, opened);
+      if (!existsSync(file)) this.#missing.add(uri);
       this.#tellOpened(uri, opened);
     }
     return { textDocument: { uri }, position: { line, character } };

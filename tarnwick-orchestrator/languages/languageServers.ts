@@ -18,6 +18,8 @@ interface RunningServer {
   /** For those that would be better, but can't work as they are installed. */
   standsInFor: Failure[];
   idle: NodeJS.Timeout;
+  /** The one that will take over. */
+  next?: LanguageServer;
 }
 
 /** A program that has ended before it could answer anything, as a mere placeholder does. */
@@ -109,43 +111,67 @@ export class LanguageServers {
     const runsProject = isTrusted && (language !== "typescript" || compiler !== null);
     // Each part may have installed the same one for itself.
     const key = [language, runsProject, root, part, folder, compiler?.version].join("\0");
+    const start = (): RunningServer | null => {
+      const standsInFor: Failure[] = [];
+      const found = this.#find(language, root, isTrusted, compiler?.folder ?? part, standsInFor);
+      if (!found) return null;
+      const isInstalled = followInstallation(found);
+      const isCurrent = () => this.#running.get(key)?.server === server;
+      const events = {
+        onEnd: (hasServed: boolean, wasKilled: boolean) => {
+          if (!isCurrent()) return;
+          this.#forget(key);
+          const now = Date.now();
+          const ends = [...(this.#ends.get(key) ?? []).filter((end) => now - end < FAILS_AGAIN_MS), now];
+          this.#ends.set(key, ends);
+          const endsAlways = ends.length > MOST_ENDS;
+          // One that was killed, as for want of memory, says nothing of its installation.
+          const isUseless = endsAlways || (!hasServed && !wasKilled);
+          if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
+          // Whoever asks again starts the next one: not without end where each fails at the same text.
+          if (isUseless || !endsAlways) this.#news.notify(root);
+        },
+        onNews: () => this.#news.notify(root),
+      };
+      const server = new LanguageServer(language, found, folder, events, root);
+      const end = () => {
+        if (isCurrent()) this.#forget(key);
+        void server.stop();
+      };
+      const idle = setTimeout(end, IDLE_MS).unref();
+      return { server, root, isInstalled, standsInFor, idle };
+    };
+
     const known = this.#running.get(key);
-    const isBest = known?.standsInFor.every((better) => better.isInstalled());
-    if (known?.isInstalled() && isBest && !known.server.isOutdated) {
+    if (known?.isInstalled() && known.standsInFor.every((better) => better.isInstalled())) {
       known.idle.refresh();
+      if (known.server.isOutdated && !known.next) void this.#renew(key, known, start());
       return known.server;
     }
     if (known) {
       this.#forget(key);
       void known.server.stop();
     }
-    const standsInFor: Failure[] = [];
-    const found = this.#find(language, root, isTrusted, compiler?.folder ?? part, standsInFor);
-    if (!found) return null;
-    const isInstalled = followInstallation(found);
-    const events = {
-      onEnd: (hasServed: boolean, wasKilled: boolean) => {
-        if (this.#running.get(key)?.server !== server) return;
-        this.#forget(key);
-        const now = Date.now();
-        const ends = [...(this.#ends.get(key) ?? []).filter((end) => now - end < FAILS_AGAIN_MS), now];
-        this.#ends.set(key, ends);
-        const endsAlways = ends.length > MOST_ENDS;
-        // One that was killed, as for want of memory, says nothing of its installation.
-        const isUseless = endsAlways || (!hasServed && !wasKilled);
-        if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
-        // Whoever asks again starts the next one: not without end where each fails at the same text.
-        if (isUseless || !endsAlways) this.#news.notify(root);
-      },
-      onNews: () => this.#news.notify(root),
-    };
-    const server = new LanguageServer(language, found, folder, events, root);
-    const idle = setTimeout(() => {
-      this.#forget(key);
-      void server.stop();
-    }, IDLE_MS).unref();
-    this.#running.set(key, { server, root, isInstalled, standsInFor, idle });
-    return server;
+    const started = start();
+    if (started) this.#running.set(key, started);
+    return started?.server ?? null;
+  }
+
+  /** An outdated one goes on answering until the next has read the project. */
+  async #renew(key: string, known: RunningServer, next: RunningServer | null): Promise<void> {
+    if (!next) return;
+    known.next = next.server;
+    const hasRead = await next.server.answerOf(next.server.takeOver(known.server)).then(
+      () => true,
+      () => false,
+    );
+    if (this.#running.get(key) !== known) return;
+    known.next = undefined;
+    this.#forget(key);
+    void known.server.stop();
+    if (hasRead) this.#running.set(key, next);
+    else next.server.kill();
+    this.#news.notify(known.root);
   }
 
   /** Ends one that hangs. Whoever waits for it, or asks again, gets another one. */
@@ -172,7 +198,9 @@ export class LanguageServers {
   }
 
   #forget(key: string): void {
-    clearTimeout(this.#running.get(key)?.idle);
+    const running = this.#running.get(key);
+    clearTimeout(running?.idle);
+    void running?.next?.stop();
     this.#running.delete(key);
   }
 }

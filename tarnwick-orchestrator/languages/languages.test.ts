@@ -21,7 +21,6 @@ import { startTestService, type TestClient, type TestFolders, testFolders } from
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { takeLoginEnvironment } from "../workspace/loginEnvironment.ts";
 import { watchFiles } from "./fileChanges.ts";
-import { LanguageServer } from "./languageServer.ts";
 import { LanguageServers } from "./languageServers.ts";
 import { modulesIn } from "./mentions.ts";
 import { lacksProjectCompiler } from "./projectCompiler.ts";
@@ -342,7 +341,6 @@ process.stdin.on("data", (data) => {
     }
     for (const { uri } of params?.changes ?? [])
       if (!uri.includes("/target")) appendFileSync(process.env.HEARD, uri.split("/").at(-1) + " ");
-    if (method === "workspace/didChangeConfiguration") appendFileSync(process.env.HEARD, "settings ");
     if (method === "textDocument/didClose")
       appendFileSync(process.env.HEARD, "read:" + params.textDocument.uri.split("/").at(-1) + " ");
     if (method === "textDocument/didSave") build();
@@ -353,7 +351,7 @@ process.stdin.on("data", (data) => {
 });
 `;
 
-test("a checker for Python hears of modules that its settings leave out, and looks for new settings", async () => {
+test("a checker for Python hears of modules that its settings leave out, and a new one reads new settings", async () => {
   const [project, tools, heardFile] = ["narrow", "narrow-tools", "narrow-heard"].map((name) =>
     path.join(folders.base, name),
   ) as [string, string, string];
@@ -370,6 +368,7 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   write("pyproject.toml", '[tool.pyright]\nstrict = []\ninclude = ["app"]\n');
   const installed = path.join(project, ".venv/lib/python3.13/site-packages/lamp-1.0.dist-info");
   mkdirSync(path.dirname(installed), { recursive: true });
+  write(".venv/pyvenv.cfg", "");
   const place = { file: path.join(project, "main.py"), text: "", line: 0, character: 0 };
   await servers.get("python", project)?.hover(place);
   const heard = () => readFileSync(heardFile, "utf8");
@@ -377,23 +376,27 @@ test("a checker for Python hears of modules that its settings leave out, and loo
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml ");
   write("lamp.py", "lit = True");
   await expect.poll(heard).toBe("start lamp.py main.py pyproject.toml lamp.py read:lamp.py ");
+  const isReadAnew = async () => {
+    const before = heard().length;
+    const hasStarted = async () => {
+      await servers.get("python", project)?.hover(place);
+      return heard().slice(before);
+    };
+    await expect.poll(hasStarted).toContain("start ");
+  };
   write("pyrightconfig.json", "{}");
-  await expect.poll(heard).toContain("pyrightconfig.json settings ");
-  // Of packages it takes notice by itself, but only after seconds.
+  await isReadAnew();
   mkdirSync(installed);
-  await expect.poll(heard).toMatch(/dist-info .*settings /);
+  await isReadAnew();
   rmSync(installed, { recursive: true });
-  await expect.poll(heard).toMatch(/dist-info .*settings .*dist-info .*settings /);
+  await isReadAnew();
   // There it looks for modules, unless the folder is one itself.
   mkdirSync(path.join(project, "src"));
-  await expect.poll(heard).toMatch(/ src .*settings $/);
+  await isReadAnew();
   write("src/__init__.py", "");
-  await expect.poll(heard).toMatch(/ __init__\.py .*settings $/);
-  // An environment goes in several steps, and each new look at the settings keeps the server from answering.
-  const before = heard().length;
+  await isReadAnew();
   renameSync(path.join(project, ".venv"), path.join(project, "old"));
-  await expect.poll(() => heard().slice(before)).toContain("settings");
-  expect(heard().slice(before)).toMatch(/^\.venv .* lib .*settings /);
+  await isReadAnew();
 });
 
 test("what a server has found in an earlier text is no answer for the present one", async () => {
@@ -1297,30 +1300,6 @@ test.each([
   vi.advanceTimersByTime(2 * 60_000);
   vi.useRealTimers();
   await expect.poll(() => codes("user.ts")).toEqual([2322]);
-});
-
-test("an older compiler, which gives the project up when git replaces its settings, is shown the texts anew", async () => {
-  const [project, heardFile] = ["given-up", "given-up-heard"].map((name) =>
-    path.join(folders.base, name),
-  ) as [string, string];
-  mkdirSync(project);
-  const program = {
-    command: process.execPath,
-    args: ["-e", BUILDING_SERVER.replace(/^#!.*/, "")],
-    env: { HEARD: heardFile },
-    overlooksOpenTexts: true,
-  };
-  const events = { onEnd: () => {}, onNews: () => {} };
-  const server = new LanguageServer("typescript", program, project, events);
-  onTestFinished(() => server.stop());
-  const write = (name: string) => writeFileSync(path.join(project, name), "{}");
-  write("lamp.ts");
-  await server.hover({ file: path.join(project, "lamp.ts"), text: "{}", line: 0, character: 0 });
-  const heard = () => readFileSync(heardFile, "utf8");
-  write("other.json");
-  await expect.poll(heard).toMatch(/other.json $/);
-  write("tsconfig.json");
-  await expect.poll(heard).toMatch(/other.json read:lamp.ts tsconfig.json $/);
 });
 
 test("where the folder is trusted, the project's own compiler checks, by its own defaults", async () => {

@@ -15,7 +15,7 @@ import {
 import { repositoryOf } from "../../system/repositoryOf.ts";
 import { isInside } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
-import { filesOfProject, listProject } from "./projectFiles.ts";
+import { filesOfProject, listProject, OUTDATING_SCRIPTS } from "./projectFiles.ts";
 import { troubleIn } from "./projectTroubles.ts";
 import type { ServerCommand } from "./serverCommands.ts";
 
@@ -116,7 +116,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
       disableAutomaticTypingAcquisition: true,
     },
     overlooksOpenTexts: true,
-    remembersLinks: true,
+    outdating: OUTDATING_SCRIPTS,
     diagnose: diagnoseByCompiler,
     knownFiles: filesOfProject,
     listFiles: listProject,

@@ -2,6 +2,10 @@
 import { pathToFileURL } from "node:url";
 import { ExecuteCommandRequest, type ProtocolConnection } from "vscode-languageserver-protocol/node";
 
+/** A package, or the note that package managers leave when they are done; the settings of a project. */
+export const OUTDATING_SCRIPTS =
+  /[\\/](node_modules[\\/](@[^\\/]+[\\/])?([^\\/.@][^\\/]*|\.package-lock\.json|\.modules\.yaml|\.yarn-(integrity|state\.yml))|[jt]sconfig[^\\/]*\.json)$/;
+
 /** Tells of one file after the other whether the server knows it, if those that it didn't know have been opened. */
 export type KnownFiles = (file: string) => Promise<boolean>;
 

@@ -10,7 +10,7 @@ import { commandEnvironment } from "../workspace/shell.ts";
 import { settingsLeavingOut } from "./leftOutFiles.ts";
 import { modulesIn } from "./mentions.ts";
 import { findProjectCompiler, lacksProjectCompiler, projectCompilerCommand } from "./projectCompiler.ts";
-import { filesOfProjects, type KnownFiles, listProjects } from "./projectFiles.ts";
+import { filesOfProjects, type KnownFiles, listProjects, OUTDATING_SCRIPTS } from "./projectFiles.ts";
 import { harmlessPython, withoutProjectModules } from "./projectPython.ts";
 
 export interface ServerCommand {
@@ -31,14 +31,13 @@ export interface ServerCommand {
   settingsLeavingOut?(root: string): string[];
   /**
    * For a server that goes by what was there when a text was opened: it misses what others write into the file until the
-   * text is closed. When the file comes back, those that import it still miss it, and some versions miss the project's
-   * settings as soon as git has replaced them.
+   * text is closed. When the file comes back, those that import it still miss it.
    */
   overlooksOpenTexts?: boolean;
   /** For a server that doesn't find in other files what a script hands on by `exports.name = …`. */
   losesExports?: boolean;
-  /** For a server that never looks again where a link to a package leads. */
-  remembersLinks?: boolean;
+  /** Places where no change is sure to count before a new server has read the project. */
+  outdating?: RegExp;
   /** For a server that has a way of its own to say what is wrong in an open file. */
   diagnose?(connection: ProtocolConnection, file: string): Promise<Diagnostic[]>;
   /** For a server that leaves out what doesn't belong to the project of the file that it is asked about. */
@@ -64,14 +63,23 @@ const LANGUAGE_IDS: Record<string, string> = {
 export const languageIdOf = (file: string, fallback: string): string =>
   LANGUAGE_IDS[path.extname(file).toLowerCase()] ?? fallback;
 
+/** In a folder "src" modules are looked for, unless it is one itself. */
+const OUTDATING_MODULES =
+  /[\\/](site-packages[\\/][^\\/]+|pyrightconfig\.json|pyproject\.toml|pyvenv\.cfg|src([\\/]__init__\.py)?)$/;
+
 /**
  * Servers that people install themselves, the most capable first. For Python only those that read a project and run
  * nothing that its settings name.
  */
 const INSTALLED: Record<string, ServerCommand[]> = {
   python: [
-    { command: "pyright-langserver", args: ["--stdio"], settingsLeavingOut },
-    { command: "basedpyright-langserver", args: ["--stdio"], settingsLeavingOut },
+    { command: "pyright-langserver", args: ["--stdio"], settingsLeavingOut, outdating: OUTDATING_MODULES },
+    {
+      command: "basedpyright-langserver",
+      args: ["--stdio"],
+      settingsLeavingOut,
+      outdating: OUTDATING_MODULES,
+    },
   ],
   rust: [{ command: "rust-analyzer", args: [], isProjectFile: (file) => /[/\\]Cargo\.toml$/.test(file) }],
   go: [
@@ -221,6 +229,7 @@ export function findServerCommand(
       knownFiles: filesOfProjects,
       listFiles: listProjects,
       losesExports: true,
+      outdating: OUTDATING_SCRIPTS,
       // What another version finds wrong in them may be right for the project's own.
       isProjectFile: (file) =>
         /[/\\][jt]sconfig[^/\\]*\.json$/.test(file) &&

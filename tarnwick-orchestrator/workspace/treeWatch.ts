@@ -192,15 +192,21 @@ class Tree {
       await delay(SETTLED_MS, undefined, { ref: false });
       const hints = this.#hints;
       this.#hints = new Map();
-      const events: TreeEvent[] = [];
-      if (hints.has(this.#root) || hints.size > MOST_HINTS) events.push(...(await this.#readRoot()));
-      else for (const [place, hasMoved] of hints) events.push(...(await this.#lookAt(place, hasMoved)));
+      const events = await this.#lookAtAll(hints);
       const named = events.flatMap(({ type, path: place }) =>
         this.#namesOf(place).map((name) => ({ type, path: name })),
       );
       if (named.length > 0 && !this.#isOver) this.#heard(named);
     }
     this.#looking = undefined;
+  }
+
+  async #lookAtAll(hints: Map<string, boolean>): Promise<TreeEvent[]> {
+    if (hints.has(this.#root)) return this.#readRoot();
+    if (hints.size > MOST_HINTS) return (await this.#readRoot()).filter((event) => event.path !== this.#root);
+    const events: TreeEvent[][] = [];
+    for (const [place, hasMoved] of hints) events.push(await this.#lookAt(place, hasMoved));
+    return events.flat();
   }
 
   /** The system may still tell how the folder itself came to be. */

@@ -107,8 +107,10 @@ interface ServerEvents {
 export interface Renaming extends WorkspaceEdit {
   /** The name stands in files that may mean this one, and would keep it. */
   isPartial?: boolean;
-  /** The text couldn't be read with the new name: it is a word of the language. */
-  isReserved?: boolean;
+  /** Those of them that are known, by their addresses. */
+  left?: string[];
+  /** With the new name there would be errors: it is taken, or a word of the language. */
+  isTaken?: boolean;
 }
 
 /** A server that is gone needs to hear of no text: the next one is told of all. */
@@ -155,10 +157,6 @@ function withEdits(text: string, edits: readonly TextEdit[]): string {
     .sort((one, other) => other.start - one.start)
     .reduce((now, { start, end, newText }) => now.slice(0, start) + newText + now.slice(end), text);
 }
-
-/** What breaks the text itself: TypeScript counts that from 1000 on, others name no rule for it. */
-const isUnreadable = ({ code, severity }: Diagnostic): boolean =>
-  severity === DiagnosticSeverity.Error && (code === undefined || (typeof code === "number" && code < 2000));
 
 /** How it wants to hear of saved texts, if at all. */
 function saveOptionsOf(sync: TextDocumentSyncOptions | TextDocumentSyncKind | undefined): SaveOptions | null {
@@ -351,14 +349,42 @@ export class LanguageServer {
 
   async rename(place: TextPlace, newName: string): Promise<Renaming | null> {
     // Until it can tell what is wrong, a server that has just started may know no other file.
-    const unreadable = (await this.#ask(place)).filter(isUnreadable).length;
+    await this.#ask(place);
     const renaming = await this.#findRenaming(place, newName);
-    const edits = renaming ? editsOf(renaming, pathToFileURL(place.file).href) : [];
-    if (edits.length === 0) return renaming;
-    // Servers write down whatever they are given.
-    const found = await this.#ask({ ...place, text: withEdits(place.text, edits) });
-    await this.#open(place);
-    return found.filter(isUnreadable).length > unreadable ? { isReserved: true } : renaming;
+    if (!renaming || filesIn(renaming).length === 0) return renaming;
+    return (await this.#bringsErrors(place, renaming, newName)) ? { isTaken: true } : renaming;
+  }
+
+  /** Servers write down whatever they are given, so the new name is tried out, in all texts at once. */
+  async #bringsErrors(place: TextPlace, renaming: WorkspaceEdit, newName: string): Promise<boolean> {
+    const now = new Map([[place.file, place.text]]);
+    const then = new Map<string, string>();
+    for (const uri of filesIn(renaming)) {
+      const file = fileURLToPath(uri);
+      const text = now.get(file) ?? place.unsaved?.get(file) ?? (await readText(file)) ?? "";
+      now.set(file, text);
+      then.set(file, withEdits(text, editsOf(renaming, uri)));
+    }
+    // Elsewhere the new name can't meet another one.
+    const checked = [...now].filter(([file, text]) => file === place.file || text.includes(newName));
+    const errorsIn = async (texts: ReadonlyMap<string, string>) => {
+      let count = 0;
+      for (const [file, old] of checked) {
+        const text = texts.get(file) ?? old;
+        const found = await this.#ask({ file, text, line: 0, character: 0, unsaved: texts });
+        count += found.filter(({ severity }) => severity === DiagnosticSeverity.Error).length;
+      }
+      return count;
+    };
+    const open = new Set(this.#texts.keys());
+    try {
+      const before = await errorsIn(now);
+      return (await errorsIn(then)) > before;
+    } finally {
+      for (const uri of [...this.#texts.keys()]) if (!open.has(uri)) this.#close(uri);
+      await this.#rereadOthers(place);
+      await this.#open(place);
+    }
   }
 
   async #findRenaming(place: TextPlace, newName: string): Promise<Renaming | null> {
@@ -378,7 +404,8 @@ export class LanguageServer {
         isPartial ||
         isBehindLink(this.#root, place.file) ||
         (standingAt(place.file)?.isSymbolicLink() ?? false);
-      return whole && { ...whole, isPartial: isAlone || (await this.#leavesUses(place, whole)) };
+      const left = whole ? await this.#findLeft(place, whole) : [];
+      return whole && { ...whole, isPartial: isAlone || left.length > 0, left };
     } finally {
       // Unless somebody has asked about one of them meanwhile.
       for (const [uri, closing] of opened) if (this.#texts.get(uri)?.closing === closing) this.#close(uri);
@@ -702,11 +729,12 @@ export class LanguageServer {
     return tokens !== null && isLocalName(tokenAt(tokens, this.#legend, place), place.text, edits);
   }
 
-  async #leavesUses({ file, text, ...place }: TextPlace, edit: WorkspaceEdit): Promise<boolean> {
-    const editsIn = (name: string) => editsOf(edit, pathToFileURL(name).href);
-    if (!this.#losesExports || !isHandedOn(text, editsIn(file))) return false;
+  /** Scripts that hold the name, and may mean the one that another script hands on by it. */
+  async #findLeft({ file, text, ...place }: TextPlace, edit: WorkspaceEdit): Promise<string[]> {
+    const editsIn = (uri: string) => editsOf(edit, uri);
+    if (!this.#losesExports || !isHandedOn(text, editsIn(pathToFileURL(file).href))) return [];
     const mentions = await scriptsWith(wordAt(text, place), this.#root);
-    return mentions.some((name) => editsIn(name).length === 0);
+    return mentions.map((name) => pathToFileURL(name).href).filter((uri) => editsIn(uri).length === 0);
   }
 
   /** Files that belong to no project, or to another one, would keep the old name. */

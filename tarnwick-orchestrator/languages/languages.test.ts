@@ -1036,7 +1036,7 @@ test.each([
 test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
-])("$compiler compiler gives no name that has a meaning of its own there", async ({ isTrusted }) => {
+])("$compiler compiler gives no name that is taken, or has a meaning of its own", async ({ isTrusted }) => {
   const project = projectWithCompiler(`reserved-${isTrusted}`);
   const text = "export const lamp = { off: 1 };\nexport const lit = lamp.off;\n";
   const file = path.join(project, "lamp.ts");
@@ -1046,10 +1046,17 @@ test.each([
   onTestFinished(() => servers.stopAll());
   const rename = async (name: string, newName: string) => {
     const place = { file, text, line: 0, character: text.indexOf(name) };
-    return (await servers.get("typescript", project, isTrusted)?.rename(place, newName))?.isReserved ?? false;
+    return (await servers.get("typescript", project, isTrusted)?.rename(place, newName))?.isTaken ?? false;
   };
   expect([await rename("lamp", "class"), await rename("lamp", "await")]).toEqual([true, true]);
   expect([await rename("lamp", "type"), await rename("off", "delete")]).toEqual([false, false]);
+  // In another file, which nobody has opened, a name means something else.
+  const user = { file: path.join(project, "user.ts"), line: 0, character: 0 };
+  const using = 'import { lamp } from "./lamp";\nconst oil = 2;\nexport default lamp.off + oil;\n';
+  writeFileSync(user.file, using);
+  expect([await rename("lamp", "oil"), await rename("lamp", "lantern")]).toEqual([true, false]);
+  const found = await servers.get("typescript", project, isTrusted)?.diagnostics({ ...user, text: using });
+  expect(found).toEqual([]);
 });
 
 test("a name that a script hands on by exports is renamed in its users, or the user hears of them", async () => {
@@ -1070,8 +1077,9 @@ test("a name that a script hands on by exports is renamed in its users, or the u
     const place = { file: path.join(project, name), text: texts[name], line, character };
     return servers.get("typescript", project)?.rename(place, "fresh");
   };
-  expect(await rename("area.js", 0, 9)).toMatchObject({ isPartial: true });
-  expect(await rename("area.js", 1, 9)).toMatchObject({ isPartial: false });
+  const left = [pathToFileURL(path.join(project, "use.js")).href];
+  expect(await rename("area.js", 0, 9)).toMatchObject({ isPartial: true, left });
+  expect(await rename("area.js", 1, 9)).toMatchObject({ isPartial: false, left: [] });
   expect(await rename("use.js", 2, 11)).toBeNull();
   expect(await rename("use.js", 2, 37)).toBeNull();
   expect(JSON.stringify(await rename("stairs.js", 1, 20))).toContain("high: fresh");

@@ -223,24 +223,27 @@ export async function lspMissingImports(place: LspPlace): Promise<TextEdit[]> {
 
 export interface Renaming {
   files: FileTextEdits[];
-  /** The name stands in more files than could be looked into. */
+  /** The name stands in more files than could be looked into, or some may mean this one and keep it. */
   isPartial: boolean;
+  /** Those of them that are known, by their addresses. */
+  left: string[];
   /** A file or folder of this name would have to be renamed as well. */
   namesFile: boolean;
-  /** The language has another use for the new name. */
-  isReserved: boolean;
+  /** With the new name there would be errors: it is taken, or a word of the language. */
+  isTaken: boolean;
 }
 
-type RenameAnswer = WorkspaceEdit & { isPartial?: boolean; isReserved?: boolean };
+type RenameAnswer = WorkspaceEdit & { isPartial?: boolean; left?: string[]; isTaken?: boolean };
 
 export function readRenaming(answer: RenameAnswer): Renaming {
-  const { changes = {}, documentChanges, isPartial = false, isReserved = false } = answer;
+  const { changes = {}, documentChanges, isPartial = false, left = [], isTaken = false } = answer;
+  const more = { isPartial, left, isTaken };
   const written = Object.entries(changes).map(([uri, edits]) => ({ uri, edits }));
-  if (!documentChanges) return { files: written, isPartial, namesFile: false, isReserved };
+  if (!documentChanges) return { files: written, namesFile: false, ...more };
   const files = documentChanges.flatMap((change) =>
     "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
   );
-  return { files, isPartial, namesFile: files.length < documentChanges.length, isReserved };
+  return { files, namesFile: files.length < documentChanges.length, ...more };
 }
 
 /** null when the name can't be changed. Rejects with a WaitingError when nobody can tell now. */

@@ -42,12 +42,20 @@ async function mayGoAlone(way: Way, own: TextDocument, others: TextDocument[]): 
   return false;
 }
 
-const mayLeaveSome = (name = "") =>
-  confirmAction({
+const MAX_NAMED = 10;
+
+/** `left`: files that may mean the same and are known to keep the old name. */
+function mayLeaveSome(name: string, left: readonly string[]): Promise<boolean> {
+  const more = left.length > MAX_NAMED ? ` and ${left.length - MAX_NAMED} more` : "";
+  return confirmAction({
     title: `Rename “${name}” only in part of the files?`,
-    message: `Not all files that hold “${name}” can be checked for it. Some may keep the old name.`,
+    message:
+      left.length > 0
+        ? `These files hold “${name}” as well and keep it: ${left.slice(0, MAX_NAMED).join(", ")}${more}. Correct them where they mean this one.`
+        : `Not all files that hold “${name}” can be checked for it. Some may keep the old name.`,
     confirmLabel: "Rename Anyway",
   });
+}
 
 async function openToRename(place: FilePlace): Promise<TextDocument> {
   try {
@@ -151,16 +159,21 @@ async function renameAt(
   await saveOpenFiles(place.root);
   const found = await whileTelling(place, lspRename(place, newName)).catch((error: WaitingError) => error);
   if (found instanceof Error) return tellHanging(place);
-  if (found?.isReserved) throw new Error(`“${newName}” can’t be a name here.`);
+  if (found?.isTaken)
+    throw new Error(
+      `Nothing is renamed: “${newName}” is taken, or can’t be a name here. There would be errors.`,
+    );
   if (!found?.files.length) throw new Error(await whyFixed(model, place));
-  const { files, isPartial, namesFile } = found;
+  const { files, isPartial, left, namesFile } = found;
+  const placeFor = (uri: string) => placeOfFile(Uri.parse(uri).path, place.root);
   if (namesFile)
     throw new Error(
       `“${oldName}” is also the name of a file or folder. Rename that first, then correct the code.`,
     );
-  if (isPartial && !(await mayLeaveSome(oldName))) return;
+  const named = left.map((uri) => placeFor(uri).path);
+  if (isPartial && !(await mayLeaveSome(oldName ?? "", named))) return;
 
-  const places = files.map(({ uri }) => placeOfFile(Uri.parse(uri).path, place.root));
+  const places = files.map(({ uri }) => placeFor(uri));
   letGo();
   letGo = holdDocuments(places);
   const documents = await Promise.all(places.map(openToRename));

@@ -19,6 +19,11 @@ export default defineConfig({
     alias: [
       // Its build for browsers brings an old code editor along, and the other one asks for files by their old names.
       { find: /^monaco-vim$/, replacement: path.resolve("node_modules/monaco-vim/dist/index.mjs") },
+      // The language servers know whole projects, and the editor's own service for TypeScript single files only.
+      {
+        find: /^\.{1,2}\/(languages\/)?features\/typescript\/register\.js$/,
+        replacement: path.resolve("src/app/codeEditor/noOwnTypeScript.ts"),
+      },
       { find: /^monaco-editor\/esm\/vs\/(.+?)(\.js)?$/, replacement: "monaco-editor/$1.js" },
     ],
   },

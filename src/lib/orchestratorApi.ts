@@ -1,4 +1,5 @@
 /** Bodies of the local service's HTTP interface, shared by the service and its client. */
+import type { CompletionItem } from "vscode-languageserver-protocol";
 import type { GitOrder } from "./gitOrders.ts";
 import type { QuestionAnswer } from "./sessionEvents.ts";
 
@@ -277,4 +278,12 @@ export interface OwnPackage {
 }
 export interface HostPort {
   port: number;
+}
+
+/** What a language server offers at a place. It tells more of each when it is asked for by its list and index. */
+export interface OfferList {
+  list: number;
+  items: CompletionItem[];
+  /** There are more for the letters that may follow. */
+  isIncomplete: boolean;
 }

@@ -1,9 +1,10 @@
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Context, Hono } from "hono";
-import type { Definition, Hover, LocationLink } from "vscode-languageserver-protocol";
+import type { CompletionItem, Definition, Hover, LocationLink } from "vscode-languageserver-protocol";
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import type { OfferList } from "../../src/lib/orchestratorApi.ts";
 import { BusyError, type LanguageServer, type TextPlace } from "../languages/languageServer.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import { lacksProjectCompiler } from "../languages/projectCompiler.ts";
@@ -23,6 +24,9 @@ const serverBody = z.object({
   trusted: z.boolean().default(false),
 });
 
+const positionBody = z.object({ line: z.int().min(0), character: z.int().min(0) });
+const rangeBody = z.object({ start: positionBody, end: positionBody });
+
 const placeBody = serverBody.extend({
   text: z.string(),
   line: z.int().min(0),
@@ -30,6 +34,14 @@ const placeBody = serverBody.extend({
   /** Texts of other files that the user has changed and not saved. */
   unsaved: z.array(z.object({ path: z.string().min(1), content: z.string() })).default([]),
   new_name: z.string().optional(),
+  /** The character that has just been typed, where it asks for offers by itself. */
+  trigger: z.string().optional(),
+  /** One of the offers, of which the rest is asked for. */
+  offer: z.object({ list: z.int(), index: z.int() }).optional(),
+  /** What is to be formatted, and how it is indented. */
+  range: rangeBody.optional(),
+  tab_size: z.int().positive().default(2),
+  uses_tabs: z.boolean().default(false),
 });
 
 function hoverMarkdown({ contents }: Hover): string {
@@ -41,6 +53,8 @@ function hoverMarkdown({ contents }: Hover): string {
     })
     .join("\n\n");
 }
+
+type More = z.infer<typeof placeBody> & { folder: string };
 
 interface DefinitionPlace {
   /** Relative to the root; "" for the file that was asked about. */
@@ -74,19 +88,19 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
 
   async function ask<T>(
     context: Context,
-    question: (server: LanguageServer, place: TextPlace, root: string, newName: string) => Promise<T>,
+    question: (server: LanguageServer, place: TextPlace, more: More) => Promise<T>,
   ): Promise<Response> {
     const body = await readBody(context, placeBody);
-    const { lang, root, path: target, new_name = "", trusted, unsaved, ...place } = body;
+    const { lang, root, path: target, trusted, unsaved, text, line, character } = body;
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
     const others = unsaved.map(({ path, content }) => [roots.resolvePath(root, path), content] as const);
-    const asked = { ...place, file, unsaved: new Map(others) };
+    const asked = { text, line, character, file, unsaved: new Map(others) };
     const answer = async (mayLoseOne: boolean): Promise<T> => {
       const server = servers.get(lang, folder, trusted, file);
       if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
       try {
-        return await server.answerOf(question(server, asked, folder, new_name));
+        return await server.answerOf(question(server, asked, { ...body, folder }));
       } catch (error) {
         if (mayLoseOne && (await server.isLost())) return answer(false);
         throw new RequestError(statusOf(error), `The language server failed: ${messageOf(error)}`);
@@ -122,14 +136,26 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       return hover && { contents: hoverMarkdown(hover) };
     }),
   );
+  routes.post("/offers", (context) =>
+    ask<CompletionItem | OfferList | null>(context, (server, place, { offer, trigger }) =>
+      offer ? server.wholeOffer(offer.list, offer.index) : server.offers(place, trigger),
+    ),
+  );
+  routes.post("/parameters", (context) => ask(context, (server, place) => server.parameters(place)));
+  routes.post("/format", (context) =>
+    ask(context, async (server, place, { range, tab_size, uses_tabs }) => {
+      const options = { tabSize: tab_size, insertSpaces: !uses_tabs };
+      return range ? server.formatRange(place, range, options) : null;
+    }),
+  );
   routes.post("/definition", (context) =>
-    ask(context, async (server, place, root) =>
-      definitionPlaces(await server.definition(place), root, place.file),
+    ask(context, async (server, place, { folder }) =>
+      definitionPlaces(await server.definition(place), folder, place.file),
     ),
   );
   routes.post("/diagnostics", (context) => ask(context, (server, place) => server.diagnostics(place)));
   routes.post("/rename", (context) =>
-    ask(context, (server, place, _, newName) => server.rename(place, newName)),
+    ask(context, (server, place, { new_name = "" }) => server.rename(place, new_name)),
   );
   routes.post("/replace", async (context) => {
     const { lang, root, path: target, trusted } = await readBody(context, serverBody);

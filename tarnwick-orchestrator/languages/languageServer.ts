@@ -7,6 +7,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import {
   CodeActionRequest,
+  type CompletionItem,
+  CompletionRequest,
+  CompletionResolveRequest,
   type ConfigurationParams,
   createProtocolConnection,
   type Definition,
@@ -20,9 +23,11 @@ import {
   DidOpenTextDocumentNotification,
   DidSaveTextDocumentNotification,
   DocumentDiagnosticRequest,
+  DocumentRangeFormattingRequest,
   ExitNotification,
   FileChangeType,
   type FileEvent,
+  type FormattingOptions,
   type Hover,
   HoverRequest,
   InitializedNotification,
@@ -32,12 +37,15 @@ import {
   type Position,
   type ProtocolConnection,
   PublishDiagnosticsNotification,
+  type Range,
   RegistrationRequest,
   RenameRequest,
   type SaveOptions,
   type SemanticTokensLegend,
   SemanticTokensRequest,
   ShutdownRequest,
+  type SignatureHelp,
+  SignatureHelpRequest,
   StreamMessageReader,
   StreamMessageWriter,
   type TextDocumentSyncKind,
@@ -46,12 +54,14 @@ import {
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { sameEnds } from "../../src/lib/lineHunks.ts";
+import type { OfferList } from "../../src/lib/orchestratorApi.ts";
 import { killWithStarted } from "../../system/processes.ts";
 import { isBehindLink, isInside, standingAt } from "../workspace/roots.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { isKnownComponent } from "./componentImports.ts";
 import { type FileWatch, isOfPackage, watchFiles } from "./fileChanges.ts";
 import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, tokenAt, wordAt } from "./mentions.ts";
+import { OFFER_CAPABILITIES, Offers, triggeredBy } from "./offers.ts";
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
@@ -210,6 +220,7 @@ export class LanguageServer {
   readonly #missing = new Set<string>();
   /** Of closed texts as well: not every server says it again when one is opened. */
   readonly #reports = new Map<string, Report>();
+  readonly #offers = new Offers();
   #status: ServerStatus = { health: "ok" };
   /** Counted over all texts, so that no report is taken for one about a text that was opened anew. */
   #version = 0;
@@ -220,6 +231,7 @@ export class LanguageServer {
   #isStopped = false;
   #isOutdated = false;
   #answersDiagnostics = false;
+  #formatsRanges = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
   /** Resolves when it has heard of all changes so far. */
@@ -340,6 +352,33 @@ export class LanguageServer {
 
   async hover(place: TextPlace): Promise<Hover | null> {
     return this.#connection.sendRequest(HoverRequest.type, await this.#open(place));
+  }
+
+  /** `trigger`: the character that has just been typed, where it asks for offers by itself. */
+  async offers(place: TextPlace, trigger?: string): Promise<OfferList> {
+    const asked = { ...(await this.#open(place)), context: triggeredBy(trigger) };
+    const row = place.text.split("\n", place.line + 1)[place.line] ?? "";
+    const [typed = ""] = /[\p{L}\p{N}_$]*$/u.exec(row.slice(0, place.character)) ?? [];
+    return this.#offers.add(await this.#connection.sendRequest(CompletionRequest.type, asked), typed);
+  }
+
+  /** With all that is known of it, and what has to be imported for it. */
+  async wholeOffer(list: number, index: number): Promise<CompletionItem | null> {
+    const offer = this.#offers.find(list, index);
+    return offer ? this.#connection.sendRequest(CompletionResolveRequest.type, offer) : null;
+  }
+
+  /** What the call takes in which the place lies. */
+  async parameters(place: TextPlace): Promise<SignatureHelp | null> {
+    return this.#connection.sendRequest(SignatureHelpRequest.type, await this.#open(place));
+  }
+
+  /** Nothing from a server that formats whole texts only. */
+  async formatRange(place: TextPlace, range: Range, options: FormattingOptions): Promise<TextEdit[] | null> {
+    const { textDocument } = await this.#open(place);
+    if (!this.#formatsRanges) return null;
+    const asked = { textDocument, range, options };
+    return this.#connection.sendRequest(DocumentRangeFormattingRequest.type, asked);
   }
 
   async definition(place: TextPlace): Promise<Definition | LocationLink[] | null> {
@@ -655,6 +694,15 @@ export class LanguageServer {
         textDocument: {
           hover: { contentFormat: ["markdown", "plaintext"] },
           definition: { linkSupport: true },
+          completion: OFFER_CAPABILITIES,
+          signatureHelp: {
+            signatureInformation: {
+              documentationFormat: ["markdown", "plaintext"],
+              parameterInformation: { labelOffsetSupport: true },
+              activeParameterSupport: true,
+            },
+          },
+          rangeFormatting: {},
           rename: {},
           diagnostic: {},
           semanticTokens: { ...LOCAL_TOKENS, requests: { full: true }, formats: ["relative"] },
@@ -666,6 +714,7 @@ export class LanguageServer {
       },
     });
     this.#answersDiagnostics = capabilities.diagnosticProvider !== undefined;
+    this.#formatsRanges = Boolean(capabilities.documentRangeFormattingProvider);
     this.#saveOptions = saveOptionsOf(capabilities.textDocumentSync);
     this.#legend = capabilities.semanticTokensProvider?.legend;
     await this.#connection.sendNotification(InitializedNotification.type, {});

@@ -15,6 +15,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import type { OfferList } from "../../src/lib/orchestratorApi.ts";
 import { git } from "../../src/services/testing/localService.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
@@ -68,6 +69,38 @@ test("the server for TypeScript answers about text that isn't saved", async () =
   const edit = JSON.stringify(await client.json("/v1/lsp/rename", { ...place, new_name: "cost" }));
   expect(edit).toContain('"newText":"cost"');
   expect(await client.json("/v1/lsp/hover", { ...place, line: 2, character: 0 })).toBeNull();
+});
+
+test("offers know what is imported, and bring their imports", async () => {
+  const write = (name: string, text: string) => writeFileSync(path.join(folders.root, name), text);
+  write("lantern.ts", "/** Never out. */\nexport const lanternOil = { price: 5, brand: 'sun' };\n");
+  write("fill.ts", "export const fillLantern = (liters: number, isHot = false) => liters && isHot;\n");
+  const ask = (path: string, text: string, more = {}, operation = "offers") => {
+    const rows = text.split("\n");
+    const place = { lang: "typescript", path, text, line: rows.length - 1, character: rows.at(-1)?.length };
+    return client.json<OfferList>(`/v1/lsp/${operation}`, { ...place, ...more });
+  };
+  const labels = ({ items }: OfferList) => items.map(({ label }) => label);
+  for (const file of ["asking.ts", "asking.js"]) {
+    const used = 'import { lanternOil } from "./lantern.ts";\nlanternOil.';
+    expect(labels(await ask(file, used, { trigger: "." }))).toEqual(["price", "brand"]);
+  }
+
+  write("asking.ts", "export {};\n");
+  const { list, items, isIncomplete } = await ask("asking.ts", "export {};\nlanternO");
+  const offer = { list, index: items.findIndex(({ label }) => label === "lanternOil") };
+  expect(isIncomplete).toBe(false);
+  const whole = await ask("asking.ts", "", { offer });
+  expect(whole).toMatchObject({
+    additionalTextEdits: [{ newText: expect.stringMatching(/^import \{ lanternOil \} from "\.\/lantern/) }],
+  });
+  // Without a letter there are thousands.
+  expect(await ask("asking.ts", "export {};\n")).toMatchObject({ isIncomplete: true });
+
+  const call = 'import { fillLantern } from "./fill.ts";\nfillLantern(5, ';
+  expect(await ask("asking.ts", call, {}, "parameters")).toMatchObject({
+    signatures: [{ label: expect.stringContaining("isHot?: boolean"), activeParameter: 1 }],
+  });
 });
 
 test("names that a text uses without importing them are imported", async () => {

@@ -1,11 +1,11 @@
 import type { editor as Editor, IRange } from "monaco-editor";
+import { createWorkerClient } from "../workerCalls.ts";
+import type { TagQuestion } from "./betweenTags.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 
-/** What the service for TypeScript tells beyond the widget's own. */
-export interface TagAware {
-  /** Whether something begins there that stands between two tags. */
-  isBetweenTags(uri: string, offset: number): Promise<boolean>;
-}
+const askBetweenTags = createWorkerClient<TagQuestion, boolean>(
+  () => new Worker(new URL("./betweenTags.worker.ts", import.meta.url), { type: "module" }),
+);
 
 const COMMENT_LINE = "editor.action.commentLine";
 const COMMENT = /^\{\/\* ?(?=.*?( ?\*\/\})$)/s;
@@ -36,14 +36,13 @@ function toggleComments(widget: Editor.ICodeEditor, model: Editor.ITextModel, { 
 
 /** The widget comments lines of code. Between tags its two slashes would be a text of the page. */
 export function commentTags(codeEditor: CodeEditor): void {
-  const { editor, typescript, Range, Selection, SelectionDirection } = codeEditor;
+  const { editor, Range, Selection, SelectionDirection } = codeEditor;
   const isBetweenTags = async (model: Editor.ITextModel, { startLineNumber: lineNumber }: IRange) => {
-    const isScript = model.getLanguageId() === "javascript";
-    if (!(isScript || /\.tsx$/.test(model.uri.path)) || !/<\/|\/>/.test(model.getValue())) return false;
+    const isTyped = /\.tsx$/.test(model.uri.path);
+    const code = model.getValue();
+    if (!(isTyped || model.getLanguageId() === "javascript") || !/<\/|\/>/.test(code)) return false;
     const column = model.getLineFirstNonWhitespaceColumn(lineNumber) || 1;
-    const worker = await (isScript ? typescript.getJavaScriptWorker() : typescript.getTypeScriptWorker());
-    const service = (await worker(model.uri)) as unknown as TagAware;
-    return service.isBetweenTags(model.uri.toString(), model.getOffsetAt({ lineNumber, column }));
+    return askBetweenTags({ code, offset: model.getOffsetAt({ lineNumber, column }), isTyped });
   };
   editor.registerCommand(COMMENT_LINE, async () => {
     const widget = editor.getEditors().find((one) => one.hasTextFocus());

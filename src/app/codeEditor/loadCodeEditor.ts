@@ -30,7 +30,6 @@ function setUp(editor: CodeEditor): CodeEditor {
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
   allowOwnStyleRules(editor);
-  leaveProjectsToServers(editor);
   // Before those that ask what is in the lines.
   knowTypedLines(editor);
   endOnce(editor);
@@ -54,33 +53,6 @@ function allowOwnStyleRules({ css }: CodeEditor): void {
     // The widget's types lack this one.
     const lint = { ...defaults.options.lint, unknownAtRules: "ignore" };
     defaults.setOptions({ ...defaults.options, lint });
-  }
-}
-
-/**
- * The widget's own service sees single files and knows no project's settings: what it finds isn't what a build finds.
- * Once it has begun to serve a language, it takes no notice of what it may do there.
- */
-function leaveProjectsToServers({ typescript }: CodeEditor): void {
-  for (const defaults of [typescript.typescriptDefaults, typescript.javascriptDefaults]) {
-    defaults.setDiagnosticsOptions({
-      noSyntaxValidation: true,
-      noSemanticValidation: true,
-      noSuggestionDiagnostics: true,
-    });
-    defaults.setCompilerOptions({
-      ...defaults.getCompilerOptions(),
-      jsx: typescript.JsxEmit.ReactJSX,
-      target: typescript.ScriptTarget.ESNext,
-      allowNonTsExtensions: true,
-    });
-    defaults.setModeConfiguration({
-      ...defaults.modeConfiguration,
-      hovers: false,
-      definitions: false,
-      references: false,
-      rename: false,
-    });
   }
 }
 
@@ -114,9 +86,6 @@ function languageWorker(label: string): Worker {
       return new Worker(new URL("monaco-editor/language/html/html.worker.js", import.meta.url), {
         type: "module",
       });
-    case "typescript":
-    case "javascript":
-      return new Worker(new URL("./typescript.worker.ts", import.meta.url), { type: "module" });
     default:
       return new Worker(new URL("monaco-editor/editor/editor.worker.js", import.meta.url), {
         type: "module",

@@ -17,23 +17,3 @@ declare module "monaco-editor/languages/features/json/jsonWorker.js" {
     doValidation(uri: string): Promise<{ code: number }[]>;
   }
 }
-declare module "monaco-editor/languages/features/typescript/lib/typescriptServices.js" {
-  export interface SyntaxNode {
-    pos: number;
-    end: number;
-    /** What stands between the node's tags. */
-    children?: SyntaxNode[];
-    getStart(file: SyntaxNode): number;
-  }
-  export const typescript: {
-    isJsxText(node: SyntaxNode): boolean;
-    forEachChild<T>(node: SyntaxNode, visit: (child: SyntaxNode) => T | undefined): T | undefined;
-  };
-}
-declare module "monaco-editor/languages/features/typescript/tsWorker.js" {
-  import type { SyntaxNode } from "monaco-editor/languages/features/typescript/lib/typescriptServices.js";
-  export class TypeScriptWorker {
-    constructor(context: unknown, data: unknown);
-    getLanguageService(): { getNonBoundSourceFile(uri: string): SyntaxNode };
-  }
-}

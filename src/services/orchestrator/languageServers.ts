@@ -1,8 +1,16 @@
-/** Hovers, definitions and renames by the language servers that the local service runs. */
-import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+/** What the language servers know that the local service runs. */
+import type {
+  CompletionItem,
+  Diagnostic,
+  Range,
+  SignatureHelp,
+  TextEdit,
+  WorkspaceEdit,
+} from "vscode-languageserver-protocol";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
+import type { OfferList } from "../../lib/orchestratorApi.ts";
 import { parentPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../workspace/changes.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
@@ -181,12 +189,38 @@ async function askPatiently<T>(
   }
 }
 
-const ask = <T>(operation: string, place: LspPlace): Promise<T | null> =>
-  askPatiently<T>(operation, place).catch(() => null);
+const ask = <T>(operation: string, place: LspPlace, more = {}, signal?: AbortSignal): Promise<T | null> =>
+  askPatiently<T>(operation, place, more, signal).catch(() => null);
 
 /** Markdown. */
 export const lspHover = async (place: LspPlace): Promise<string | null> =>
   (await ask<{ contents?: string }>("hover", place))?.contents || null;
+
+/** `trigger`: the character that has just been typed, where it asks for offers by itself. */
+export const lspOffers = (
+  place: LspPlace,
+  trigger: string | undefined,
+  signal: AbortSignal,
+): Promise<OfferList | null> => ask("offers", place, { trigger }, signal);
+
+/** With all that is known of it, and what has to be imported for it. */
+export const lspWholeOffer = (
+  place: LspPlace,
+  offer: { list: number; index: number },
+): Promise<CompletionItem | null> => ask("offers", { ...place, text: "" }, { offer });
+
+/** What the call takes in which the place lies. */
+export const lspParameters = (place: LspPlace, signal: AbortSignal): Promise<SignatureHelp | null> =>
+  ask("parameters", place, {}, signal);
+
+export const lspFormatRange = async (
+  place: LspPlace,
+  range: Range,
+  indentation: { tabSize: number; insertSpaces: boolean },
+): Promise<TextEdit[]> => {
+  const { tabSize: tab_size, insertSpaces } = indentation;
+  return (await ask<TextEdit[]>("format", place, { range, tab_size, uses_tabs: !insertSpaces })) ?? [];
+};
 
 export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
   (await ask<LspLocation[]>("definition", place)) ?? [];

@@ -1,6 +1,8 @@
 /** What the code editor knows about the code in it. */
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { registerDocumentSymbols } from "./documentSymbols.ts";
 import { registerGitHubReferences } from "./githubReferences.ts";
+import { registerOffers } from "./offers.ts";
 import { registerServerFeatures } from "./serverFeatures.ts";
 import { registerTabCompletion } from "./tabCompletion.ts";
 
@@ -11,6 +13,8 @@ export function installLanguageServices(monaco: CodeEditor): void {
   if (installed) return;
   installed = true;
   registerServerFeatures(monaco);
+  registerOffers(monaco);
+  registerDocumentSymbols(monaco);
   registerTabCompletion(monaco);
   registerGitHubReferences(monaco);
   leadToShownProblems(monaco);

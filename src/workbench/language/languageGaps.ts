@@ -4,7 +4,16 @@ import type { LanguageGap } from "../../services/orchestrator/languageServers.ts
 export const languageName = (language: string): string =>
   language.charAt(0).toUpperCase() + language.slice(1).replace(/script$/, "Script");
 
+const COMMANDS: Record<string, string> = {
+  pyright: "“pip install pyright” or “npm install -g pyright”",
+  "rust-analyzer": "“rustup component add rust-analyzer”",
+  gopls: "“go install golang.org/x/tools/gopls@latest”",
+};
+
+const howToInstall = (program = "") =>
+  COMMANDS[program] ? `Install ${program} with ${COMMANDS[program]}` : `Install ${program}`;
+
 export const howToMend = ({ missing, hasFailed }: LanguageGap, name: string): string =>
   hasFailed
     ? `Nothing checks ${name} now: ${missing} has ended by itself. If it does so again, install it anew.`
-    : `Install ${missing}, so that errors, definitions and renaming work for ${name}.`;
+    : `${howToInstall(missing)}, so that errors, offers, definitions and renaming work for ${name}.`;

@@ -1,0 +1,4 @@
+import { answerCalls } from "../workerCalls.ts";
+import { isBetweenTags } from "./betweenTags.ts";
+
+answerCalls(isBetweenTags);

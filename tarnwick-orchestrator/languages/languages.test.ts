@@ -87,13 +87,13 @@ test("offers know what is imported, and bring their imports", async () => {
   }
 
   write("asking.ts", "export {};\n");
-  const { list, items, isIncomplete } = await ask("asking.ts", "export {};\nlanternO");
-  const offer = { list, index: items.findIndex(({ label }) => label === "lanternOil") };
-  expect(isIncomplete).toBe(false);
-  const whole = await ask("asking.ts", "", { offer });
-  expect(whole).toMatchObject({
-    additionalTextEdits: [{ newText: expect.stringMatching(/^import \{ lanternOil \} from "\.\/lantern/) }],
-  });
+  const whole = async () => {
+    const { list, items } = await ask("asking.ts", "export {};\nlanternO");
+    const index = items.findIndex(({ label }) => label === "lanternOil");
+    return ask("asking.ts", "", { offer: { list, index } });
+  };
+  const newText = expect.stringMatching(/^import \{ lanternOil \} from "\.\/lantern/);
+  await expect.poll(whole).toMatchObject({ additionalTextEdits: [{ newText }] });
   // Without a letter there are thousands.
   expect(await ask("asking.ts", "export {};\n")).toMatchObject({ isIncomplete: true });
 

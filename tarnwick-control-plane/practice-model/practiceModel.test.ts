@@ -178,7 +178,11 @@ describe("in the local service", () => {
   });
 
   test("does nothing twice when a thread goes on with a new session", async () => {
-    const thread = { goal: "run `touch once`", followUps: ['say "before"'] } as AgentSession;
+    const thread = {
+      goal: "run `touch once`",
+      followUps: ['say "before"'],
+      events: [] as AgentSession["events"],
+    } as AgentSession;
     const events = await run(buildResumePrompt(thread, 'say "now"'));
     expect(all(events, "tool_call")).toEqual([]);
     expect(answer(events)).toMatch(/^now/);

@@ -23,9 +23,15 @@ const mask = process.umask();
 /** Who may read what is new, and look into new folders. */
 const OPEN = { file: 0o444 & ~mask, folder: 0o555 & ~mask };
 
-/** Whole folders are looked through faster than files that are named one by one. */
-const FIND_CLOSED = `xargs -0 -r sh -c 'find "$@" -mindepth 1 -maxdepth 1 \\( \
--type f ! -perm -${OPEN.file.toString(8)} -o -type d ! -perm -${OPEN.folder.toString(8)} \\) -print0 2>/dev/null; :' find`;
+/**
+ * Whole folders are looked through faster than files that are named one by one. Several at once: a checkpoint waits for it.
+ * Each has a file for what it finds, as names could get into each other in one pipe.
+ */
+const FIND_CLOSED = `found=$(mktemp -d) || exit 1
+trap 'rm -rf "$found"' EXIT
+xargs -0 -r -n 500 -P 4 sh -c 'find "$@" -mindepth 1 -maxdepth 1 \\( \
+-type f ! -perm -${OPEN.file.toString(8)} -o -type d ! -perm -${OPEN.folder.toString(8)} \\) -print0 2>/dev/null >>"$0/$$"; :' "$found"
+cat "$found"/* 2>/dev/null; :`;
 
 function isClosed(mode: number): boolean {
   const open = (mode & KIND) === FOLDER ? OPEN.folder : OPEN.file;

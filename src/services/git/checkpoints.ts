@@ -171,12 +171,14 @@ export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 names="$GIT_INDEX_FILE.names"
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
-if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
-# While files are in conflict, nothing counts as staged.
-staged=$(git write-tree 2>/dev/null) || staged=$clean
+if [ -f "$dir/index" ]; then
+  cp -p "$dir/index" "$GIT_INDEX_FILE" && cp -p "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.staged" || exit 1
+fi
 add_changed() { git -c core.safecrlf=false -c index.threads=true add --update --ignore-errors; }
-# The longest work of all. What is new and what is passed over is found meanwhile.
+# The longest work of all. What is staged, new or passed over is found meanwhile.
 add_changed &
+# While files are in conflict, nothing counts as staged.
+staged=$(GIT_INDEX_FILE="$GIT_INDEX_FILE.staged" git write-tree 2>/dev/null) || staged=$clean
 # New files by their names, then with a "/" those that git is told to take for unchanged, or to leave alone.
 listed=$({ git -c core.quotePath=false ls-files -v --cached --others --exclude-standard || echo '! '; } |
   LC_ALL=C sed -n -e 's/^? //p' -e t -e 's|^[a-zS!] |/&|p')

@@ -23,7 +23,7 @@ import { requireFile } from "./drive/files.ts";
 import { requireFolder } from "./drive/folders.ts";
 import type { Group } from "./group.ts";
 import { requirePull } from "./hosted-git/pulls.ts";
-import { requireRepository } from "./hosted-git/repositories.ts";
+import { requireAddressed, requireRepository } from "./hosted-git/repositories.ts";
 import { requireDashboard } from "./manage/dashboards/dashboards.ts";
 import { requireObject } from "./manage/data/objects/objects.ts";
 import { requireSource } from "./manage/data/sources/sources.ts";
@@ -90,7 +90,12 @@ const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   "data-object": (db, account, id) => ({ within: requireObject(db, account, id).type.id }),
   "data-source": alone((db, { tenantId }, id) => requireSource(db, tenantId, id)),
   course: alone(requireCourse),
-  repository: alone(requireRepository),
+  /** Also by the end of its address for cloning. */
+  repository(db, account, id) {
+    const [tenant = "", slug] = id.split("/");
+    const found = slug ? requireAddressed(db, account, tenant, slug) : requireRepository(db, account, id);
+    return { within: found.id };
+  },
   pull(db, account, id) {
     const [repository = "", number] = id.split("/");
     requirePull(db, requireRepository(db, account, repository), Number(number));

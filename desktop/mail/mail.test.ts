@@ -489,8 +489,11 @@ it("sends to all or, when one is no address, to nobody", async () => {
   const before = smtp.received.length;
   const send = (to: string, cc = "") => mail.send({ account: id, to, cc, subject: "Plan", text: "" });
   await expect(send("ann@example.com, bob")).rejects.toThrow("“bob” isn't an email address");
-  await expect(send("ann@example.com", "bo@example.com cy@example.com")).rejects.toThrow("isn't an email");
-  for (const joined of ["Ann <ann@example.com> Bo <bo@example.com>", "<ann@example.com><bo@example.com>"]) {
+  for (const joined of [
+    "ann@example.com bo@example.com",
+    "Ann <ann@example.com> Bo <bo@example.com>",
+    "<ann@example.com><bo@example.com>",
+  ]) {
     await expect(send("cy@example.com", joined)).rejects.toThrow(
       "Put a comma between “ann@example.com” and “bo@example.com”",
     );

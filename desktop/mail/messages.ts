@@ -2,9 +2,11 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import type { ParsedMail } from "mailparser";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { addressesOf, toAddress, withoutTurns } from "../../system/mail/addresses.ts";
 import { isForged, parseMail, shownPage } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
+import { invitationText } from "./invitation.ts";
 
 const DEFAULT_LIMIT = 50;
 const MAX_LIMIT = 200;
@@ -175,9 +177,11 @@ async function fetchSource(client: ImapFlow, ref: MessageRef): Promise<Buffer> {
 export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
   const source = await fetchSource(client, ref);
   const parsed = await parseMail(source);
-  const text = parsed.text ?? "";
+  const invitation = await invitationText(parsed.attachments);
+  const text = [invitation, parsed.text].filter(Boolean).join("\n\n");
   const isTextCut = text.length > MAX_TEXT;
-  const shown = shownPage(parsed.html || "", parsed.attachments, MAX_HTML);
+  const head = invitation && `<p style="white-space: pre-line">${escapeHtmlText(invitation)}</p>`;
+  const shown = shownPage(parsed.html ? head + parsed.html : "", parsed.attachments, MAX_HTML);
   return {
     ...ref,
     messageId: parsed.messageId ?? "",

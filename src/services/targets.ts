@@ -12,7 +12,10 @@ function targetOfUrl(url: string): Target | null {
   const { origin, pathname } = URL.parse(url) ?? {};
   if (origin !== URL.parse(controlPlaneBase())?.origin) return readTargetLink(url);
   const [, repository, number] = /^\/core\/([^/]+)\/pulls\/(\d+)$/.exec(pathname ?? "") ?? [];
-  return repository ? { module: "core", kind: "pull", id: `${repository}/${number}` } : null;
+  if (repository) return { module: "core", kind: "pull", id: `${repository}/${number}` };
+  // The address for cloning is the only one that people see of a repository.
+  const [, cloned] = /^\/v1\/core\/git\/([^/]+\/[^/]+)\.git$/.exec(pathname ?? "") ?? [];
+  return cloned ? { module: "core", kind: "repository", id: cloned } : null;
 }
 
 /** Answers whether the address led to something in this window. */

@@ -10,6 +10,7 @@ import { CloudSpendLimitModal } from "../home/dialogs/CloudSpendLimitModal.tsx";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
+import { followNotifications } from "../services/notifications/feed.ts";
 import { resumeRemoteSsh } from "../services/remote/index.ts";
 import { reopenLastRepo, rootDisplayName } from "../services/repos/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
@@ -108,6 +109,7 @@ export function IdeRoot() {
     () => followLater(async () => (await import("../connect/policy/follow.ts")).followOrgMcpPolicy),
     [],
   );
+  useEffect(followNotifications, []);
   useEffect(sendLeftDocs, []);
   useEffect(saveLeftTexts, []);
   useEffect(followTrayIcon, []);

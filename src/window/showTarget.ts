@@ -138,7 +138,7 @@ const SHOW: Record<Target["kind"], Show> = {
     varoTabPlace.set("training");
     coursePlace.set(id);
   },
-  repository: (id) => corePlace.set({ name: "repository", id }),
+  repository: (id, { within = id }) => corePlace.set({ name: "repository", id: within }),
   pull(id) {
     const [repository = "", number] = id.split("/");
     corePlace.set({ name: "repository", id: repository, pull: Number(number) });

@@ -42,17 +42,14 @@ export function addressesOf(header: AddressObject | AddressObject[] | undefined)
 /** The mail would go out to the others only, and nobody would notice. */
 export function checkAddresses(...lists: string[]): void {
   const addresses = lists.flatMap((list) => parseAddresses(list, { flatten: true }));
-  const wrong = addresses.find(({ address }) => !/^\S+@\S+$/.test(address));
-  if (wrong) {
-    throw new Error(
-      `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
-    );
-  }
-  // Of "Ann <ann@example.com> Bob <bob@example.com>" the second counts as a part of the first one's name.
   for (const { name, address } of addresses) {
-    const other = otherIn(name, address);
-    if (!other) continue;
-    throw new Error(`Put a comma between “${address}” and “${other}”. The mail hasn't been sent to anybody.`);
+    const [first, second] = `${name} ${address}`.match(/[^\s<>"'()]+@[^\s<>"'()]+/g) ?? [];
+    const problem = second
+      ? `Put a comma between “${first}” and “${second}”.`
+      : /^\S+@\S+$/.test(address)
+        ? ""
+        : `“${address || name}” isn't an email address.`;
+    if (problem) throw new Error(`${problem} The mail hasn't been sent to anybody.`);
   }
 }
 

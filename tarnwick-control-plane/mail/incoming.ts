@@ -67,9 +67,10 @@ export async function readNewMail(
     const remember = (uid: number) =>
       db.run("INSERT OR REPLACE INTO mailboxes VALUES (?, ?, ?)", name, validity, uid);
     // A new numbering tells nothing about what is new.
-    if (known?.uid_validity !== validity) return void remember(newest);
-    if (newest <= known.last_uid) return;
-    const range = `${known.last_uid + 1}:${newest}`;
+    if (known && known.uid_validity !== validity) return void remember(newest);
+    const last = known?.last_uid ?? (await lastBefore(client, newest));
+    if (newest <= last) return void remember(newest);
+    const range = `${last + 1}:${newest}`;
     const found = await client.fetchAll(range, { uid: true, size: true }, { uid: true });
     for (const { uid, size = 0 } of found.sort((one, other) => one.uid - other.uid)) {
       if (size <= MAX_BYTES) await readOne(client, uid, take);
@@ -82,6 +83,20 @@ export async function readNewMail(
     signal.removeEventListener("abort", hangUp);
     client.close();
   }
+}
+
+/** People try a mailbox as soon as they have entered it, which is some time before it is first read. */
+const JUST_NOW_MS = 120_000;
+const MOST_JUST_NOW = 20;
+
+/** The number of the newest mail from before the mailbox was entered here. */
+async function lastBefore(client: ImapFlow, newest: number): Promise<number> {
+  if (newest < 1) return newest;
+  const range = `${Math.max(1, newest - MOST_JUST_NOW)}:${newest}`;
+  const found = await client.fetchAll(range, { uid: true, internalDate: true }, { uid: true });
+  const isNew = ({ internalDate }: { internalDate?: string | Date }) =>
+    Date.now() - new Date(internalDate ?? 0).getTime() < JUST_NOW_MS;
+  return Math.min(newest, ...found.filter(isNew).map(({ uid }) => uid - 1));
 }
 
 async function readOne(client: ImapFlow, uid: number, take: (mail: IncomingMail) => Promise<boolean>) {

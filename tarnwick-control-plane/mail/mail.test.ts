@@ -105,7 +105,9 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
   };
   const subjects = () => taken.map(({ subject }) => subject);
 
-  await deliver(imap.maildir, { from: "ann@example.com", subject: "old", text: "" });
+  const hourAgo = new Date(Date.now() - 3_600_000);
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "old", text: "" }, hourAgo);
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "tried at once", text: "" });
   await look();
   await vi.waitFor(() => expect(db.get("SELECT 1 FROM mailboxes")).toBeDefined());
   await deliver(imap.maildir, {
@@ -121,8 +123,8 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
     headers: { "auto-submitted": "auto-replied", "authentication-results": "mx.example.com; dmarc=fail" },
   });
   await look();
-  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away"]));
-  expect(taken).toMatchObject([
+  await vi.waitFor(() => expect(subjects()).toEqual(["tried at once", "Hilfe für Jörg", "Away"]));
+  expect(taken.slice(1)).toMatchObject([
     {
       from: { name: "Ann", address: "ann@example.com" },
       text: "Es brennt\n",
@@ -138,9 +140,9 @@ test("new mail goes to the module that wants it, once, and a failure doesn't los
   await vi.waitFor(() => expect(log).toHaveBeenCalled());
   isBroken = false;
   await look();
-  await vi.waitFor(() => expect(subjects()).toEqual(["Hilfe für Jörg", "Away", "later"]));
+  await vi.waitFor(() => expect(subjects()).toEqual(["tried at once", "Hilfe für Jörg", "Away", "later"]));
   expect(offered).toEqual(subjects());
   await vi.waitFor(() =>
-    expect(readdirSync(path.join(imap.maildir, "cur")).filter((name) => /:2,.*S/.test(name))).toHaveLength(3),
+    expect(readdirSync(path.join(imap.maildir, "cur")).filter((name) => /:2,.*S/.test(name))).toHaveLength(4),
   );
 });

@@ -1,6 +1,7 @@
 import { readTargetLink, type Target, targetLink } from "../../src/lib/target.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
+import type { LiveHub } from "../live/hub.ts";
 import { membersWith, type Role } from "../rights/roles.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { newId } from "../shared/ids.ts";
@@ -29,6 +30,14 @@ interface Notice {
   target?: Target;
 }
 
+/** Open windows hear of a notice at once: each account has a channel of its own. */
+export const NOTICES = "notices";
+const channels = new WeakMap<Database, LiveHub>();
+export function tellNotices({ db, live }: Pick<Services, "db" | "live">): void {
+  live.define(NOTICES, { presence: "people", mayStay: ({ id }, accountId) => id === accountId });
+  channels.set(db, live);
+}
+
 /** Shown by the bell of the application, on every computer of the account. */
 export function notify(db: Database, accountId: string, { title, body = "", target }: Notice): void {
   const id = newId("ntf");
@@ -41,6 +50,7 @@ export function notify(db: Database, accountId: string, { title, body = "", targ
     new Date().toISOString(),
     target ? targetLink(target) : null,
   );
+  channels.get(db)?.send(NOTICES, accountId, { type: "notice" });
 }
 
 /** Takes the place of what the account hasn't read about the same: said again and again, it would hide all else. */

@@ -1,7 +1,13 @@
 import { z } from "zod";
 import type { Group } from "../group.ts";
 import { valid } from "../shared/validation.ts";
-import { listNotifications, markRead, notificationMigrations } from "./notifications.ts";
+import {
+  listNotifications,
+  markRead,
+  NOTICES,
+  notificationMigrations,
+  tellNotices,
+} from "./notifications.ts";
 
 const listQuery = z.object({ limit: z.coerce.number().int().min(1).max(100).default(30) });
 const readBody = z.union([
@@ -13,7 +19,9 @@ const readBody = z.union([
 export const notificationsGroup: Group = {
   migrations: [notificationMigrations],
   mount(app, services) {
-    const { db } = services;
+    const { db, live } = services;
+    tellNotices(services);
+    app.post("/v1/notifications/live/ticket", (c) => c.json(live.ticket(c, NOTICES, c.var.account.id)));
     app.get("/v1/notifications", valid("query", listQuery), (c) =>
       c.json(listNotifications(services, c.var.account, c.req.valid("query").limit)),
     );

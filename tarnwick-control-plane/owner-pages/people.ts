@@ -87,7 +87,7 @@ const profile = z.object({
   manager: z.string().default(""),
   vacation_days: z
     .string()
-    .transform(readNumber)
+    .transform((days) => readNumber(days, false))
     .pipe(z.number("Enter the vacation days as a number.").min(0).max(366)),
 });
 

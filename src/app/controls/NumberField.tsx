@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
-import { readNumber } from "../../lib/format/readNumber.ts";
+import { askWhichNumber, readNumber } from "../../lib/format/readNumber.ts";
 import { TextField, type TextFieldProps } from "./TextField.tsx";
 
 interface Limits {
@@ -18,12 +18,14 @@ export interface NumberFieldProps
   onChange(value: string): void;
 }
 
-const inDigits = (typed: string): string => String(readNumber(typed) ?? "");
+const read = (typed: string, { step = 1 }: Limits) => readNumber(typed, step === "any" || step < 0.01);
+const inDigits = (typed: string, limits: Limits): string => String(read(typed, limits) ?? "");
 
-function problemOf(typed: string, { min, max, step = 1 }: Limits): string {
+function problemOf(typed: string, limits: Limits): string {
+  const { min, max, step = 1 } = limits;
   if (!typed.trim()) return "";
-  const number = readNumber(typed);
-  if (number === undefined) return "Enter a number.";
+  const number = read(typed, limits);
+  if (number === undefined) return askWhichNumber(typed) ?? "Enter a number.";
   if (min !== undefined && number < min) return `Enter at least ${min}.`;
   if (max !== undefined && number > max) return `Enter at most ${max}.`;
   return Number.isInteger(step) && !Number.isInteger(number) ? "Enter a whole number." : "";
@@ -34,8 +36,9 @@ export function NumberField({ value, onChange, min, max, step, ref, ...rest }: N
   /** What the user has written, as long as it is what `value` says. */
   const [typed, setTyped] = useState("");
   const [isLeft, setLeft] = useState(true);
-  const text = inDigits(typed) === value ? typed : value;
-  const problem = problemOf(text, { min, max, step });
+  const limits = { min, max, step };
+  const text = inDigits(typed, limits) === value ? typed : value;
+  const problem = problemOf(text, limits);
   const input = useRef<HTMLInputElement>(null);
   useImperativeHandle(ref, () => input.current as HTMLInputElement);
   // Keeps a form from being sent.
@@ -44,12 +47,12 @@ export function NumberField({ value, onChange, min, max, step, ref, ...rest }: N
   const write = (next: string) => {
     setTyped(next);
     setLeft(false);
-    onChange(inDigits(next));
+    onChange(inDigits(next, limits));
   };
   const stepBy = (event: KeyboardEvent, by: number) => {
     event.preventDefault();
     const size = typeof step === "number" ? step : 1;
-    const next = Number(((readNumber(text) ?? 0) + by * size).toFixed(6));
+    const next = Number(((read(text, limits) ?? 0) + by * size).toFixed(6));
     write(String(Math.min(max ?? next, Math.max(min ?? next, next))));
   };
   return (
@@ -58,7 +61,7 @@ export function NumberField({ value, onChange, min, max, step, ref, ...rest }: N
       {...rest}
       ref={input}
       role="spinbutton"
-      aria-valuenow={readNumber(text)}
+      aria-valuenow={read(text, limits)}
       aria-valuemin={min}
       aria-valuemax={max}
       value={text}

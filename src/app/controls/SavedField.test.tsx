@@ -80,7 +80,7 @@ test("a text that wasn't saved says so until it is", async () => {
 
 test.each([
   ["70,50", "70.5", "70.5", undefined],
-  ["1,200", "1200", "1200", undefined],
+  ["1,200", "1,200", undefined, "Not saved. “1,200” can be read in two ways. Write 1200 or 1.2000."],
   ["-5", "-5", undefined, "Not saved. Enter at least 0."],
   ["many", "many", undefined, "Not saved. Enter a number."],
 ])("a number is saved as it was meant, or not at all: %s", async (typed, shown, saved, problem) => {

@@ -1,11 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { formatShortAge } from "../../lib/format/time.ts";
 import {
   fetchNotifications,
   getNotificationsState,
   markNotificationsRead,
   type NotificationItem,
-  startNotificationPolling,
   subscribeNotifications,
 } from "../../services/notifications/feed.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
@@ -14,14 +13,13 @@ import { Popup } from "../popup/Popup.tsx";
 import { useStored } from "../useStored.ts";
 import "./notificationBell.css";
 
-/** The account's notifications. They are polled while a bell is mounted. */
+/** The account's notifications. */
 export function NotificationBell() {
   const { items, unread } = useStored(subscribeNotifications, getNotificationsState);
   // The server counts no further.
   const count = unread > 99 ? "99+" : unread;
   const [open, setOpen] = useState(false);
   const bell = useRef<HTMLButtonElement>(null);
-  useEffect(startNotificationPolling, []);
   return (
     <>
       <IconButton

@@ -63,6 +63,7 @@ export function CalendarWeek() {
       <div ref={form}>
         {isCreating && (
           <NewMeetingForm
+            week={start}
             sendsMail={week.data?.sends_mail}
             onDone={() => {
               setCreating(false);

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
@@ -6,7 +6,7 @@ import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
-import { busyPeople, localDateText, localTimeText, readLocalDateTime } from "./times.ts";
+import { busyPeople, localDateText, localTimeText, readLocalDateTime, weekStart } from "./times.ts";
 import "./meetingForm.css";
 
 const LENGTHS = [
@@ -34,16 +34,19 @@ const EMPTY = {
 };
 
 interface NewMeetingFormProps {
+  /** The beginning of the one on the screen. */
+  week: Date;
   /** Undefined: not known yet. */
   sendsMail: boolean | undefined;
   onDone(): void;
 }
 
-export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
+export function NewMeetingForm({ week, sendsMail, onDone }: NewMeetingFormProps) {
   const [fields, setFields, sendOnce] = useDraft("new meeting", EMPTY);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
+  const weekTime = week.getTime();
   // Whoever comes back to the form tomorrow finds the next hour of then, unless another was chosen.
-  const [nextHour] = useState(nextFullHour);
+  const nextHour = useMemo(() => nextTime(new Date(weekTime)), [weekTime]);
   const [chosen, setChosen] = useDraft<typeof nextHour | null>("time of a new meeting", null);
   const { date, time } = chosen ?? nextHour;
   const end = () => {
@@ -55,7 +58,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
 
   const start = readLocalDateTime(`${date} ${time}`);
   const until = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
-  const invitees = fields.invitees.split(/[\s,]+/).filter(Boolean);
+  const invitees = addressesIn(fields.invitees);
   const availability = useAvailability(invitees, start, until);
 
   const create = async () => {
@@ -168,11 +171,19 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
   );
 }
 
-/** A time that is still to come. */
-function nextFullHour(): { date: string; time: string } {
+/** As people type them, or copy them from a mail: "ada@x.org bob@x.org", "Ada <ada@x.org>; bob@x.org". */
+export const addressesIn = (text: string): string[] =>
+  text
+    .split(/[,;\n]/)
+    .flatMap((part) => /<([^<>]*)>/.exec(part)?.[1] ?? part.split(/\s+/))
+    .filter(Boolean);
+
+/** A time that is still to come, in the week that is shown. */
+function nextTime(week: Date): { date: string; time: string } {
   const next = new Date();
   next.setHours(next.getHours() + 1, 0, 0, 0);
-  return { date: localDateText(next), time: localTimeText(next) };
+  if (weekStart(next) >= week) return { date: localDateText(next), time: localTimeText(next) };
+  return { date: localDateText(week), time: "09:00" };
 }
 
 /** Who has time then. An answer counts only as long as nobody changes the people or the time. */

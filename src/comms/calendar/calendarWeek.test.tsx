@@ -70,7 +70,8 @@ it("counts weeks and times by the user's own clock", () => {
 });
 
 it("suggests no time that has passed to somebody who goes on with a meeting the next day", async () => {
-  const form = () => render(<NewMeetingForm sendsMail={false} onDone={() => {}} />);
+  const form = () =>
+    render(<NewMeetingForm week={weekStart(new Date())} sendsMail={false} onDone={() => {}} />);
   const holds = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
   form();
   await userEvent.type(screen.getByRole("textbox", { name: "Meeting title" }), "Plan");

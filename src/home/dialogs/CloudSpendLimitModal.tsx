@@ -42,7 +42,7 @@ export function CloudSpendLimitModal() {
 function SpendLimitDialog({ answer }: { answer: Answer }) {
   const [text, setText] = useState("50");
   const { busy, error, run } = useAction();
-  const amount = readNumber(text) ?? 0;
+  const amount = readNumber(text, false) ?? 0;
   const isValid = amount > 0;
   const save = (limit: number | null) =>
     run(async () => {

@@ -16,7 +16,7 @@ export function BudgetsView() {
     askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }], {
       of: "new budget",
       async send([name = "", monthly = ""]) {
-        const amount = readNumber(monthly) ?? 0;
+        const amount = readNumber(monthly, false) ?? 0;
         if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
         const known = data?.find((budget) => budget.name.toLowerCase() === name.toLowerCase());
         const read = { amount: known?.amount ?? null };

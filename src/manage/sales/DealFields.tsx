@@ -38,7 +38,7 @@ export function DealFields({ deal, agents, onChange, onLose, onAsk }: DealFields
         label="Amount"
         type="number"
         min={0}
-        step="any"
+        step={0.01}
         value={String(deal.amount)}
         onSave={(text, read) => onChange({ amount: Number(text) }, { amount: Number(read) })}
       />

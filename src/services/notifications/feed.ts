@@ -1,8 +1,9 @@
-/** The account's notifications, kept by the cloud and polled while a bell shows them. */
+/** The account's notifications, kept by the cloud. The window follows them, whatever it shows. */
 
 import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
 import { cloudRequest } from "../controlPlane/client.ts";
+import { openLiveChannel } from "../controlPlane/liveChannel.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 import { createLocalStore } from "../localStore.ts";
 import { whileWatched } from "../whileWatched.ts";
@@ -57,7 +58,25 @@ export async function fetchNotifications(signal?: AbortSignal): Promise<void> {
   }
 }
 
-export const startNotificationPolling = (): (() => void) => whileWatched(fetchNotifications);
+/** A window that nobody looks at asks only when it is told of a new one. */
+export function followNotifications(): () => void {
+  const stopAsking = whileWatched(fetchNotifications);
+  const channel = openLiveChannel({
+    requestTicket: () => cloudRequest("/v1/notifications/live/ticket", { method: "POST", body: {} }),
+    onMessage: ({ type }) => {
+      if (type === "notice") void fetchNotifications();
+    },
+    // What came while there was no connection.
+    onOpenChange: (isOpen) => {
+      if (isOpen) void fetchNotifications();
+    },
+    retry: { jitter: 0.3, stopOnRefusedTicket: true },
+  });
+  return () => {
+    stopAsking();
+    channel.close();
+  };
+}
 
 function notifyNewNotifications(items: readonly NotificationItem[]): void {
   const seen = lastSeen.get();

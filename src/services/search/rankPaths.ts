@@ -1,12 +1,15 @@
-/** Names from a Mac have letters and accents apart. */
-const plain = (text: string) => text.normalize("NFC").toLowerCase();
+import { withoutAccents } from "../../lib/withoutAccents.ts";
+
+/** Most paths have none of the letters for which the longer way is there. */
+const folded = (text: string) => (/[^\0-\x7f]/.test(text) ? withoutAccents(text) : text.toLowerCase());
 
 /**
  * How well typed letters fit a path that has them in order; -1 when it doesn't. Letters that stand together count
  * more than scattered ones, and those at the beginning of a name more again.
  */
 export function fuzzyPathScore(query: string, candidate: string): number {
-  const [wanted, given] = [plain(query), plain(candidate)];
+  const wanted = folded(query);
+  const given = folded(candidate);
   let score = 0;
   let matched = 0;
   let run = 0;

@@ -98,7 +98,8 @@ function readForm(form: HTMLFormElement) {
   const text = (name: string) => String(data.get(name) ?? "").trim();
   return {
     text,
-    amount: (name: string) => readNumber(text(name)) ?? 0,
+    // The fields have asked about fractions already.
+    amount: (name: string) => readNumber(text(name)) ?? readNumber(text(name), false) ?? 0,
     isChecked: (name: string) => data.has(name),
   };
 }

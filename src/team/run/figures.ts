@@ -15,7 +15,7 @@ export const formatPercent = (ratio: number | null | undefined): string =>
 /** Undefined for what is no amount of money: "ten". null for nothing: no limit. */
 export function readAmount(text: string): number | null | undefined {
   if (!text.trim()) return null;
-  const amount = readNumber(text);
+  const amount = readNumber(text, false);
   return amount !== undefined && amount >= 0 ? amount : undefined;
 }
 export const NO_AMOUNT = "Budget must be a positive number.";

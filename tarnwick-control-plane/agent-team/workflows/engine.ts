@@ -160,7 +160,7 @@ function doStep(services: Services, run: WorkflowRun, step: WorkflowStep): strin
   services.clock.at(DUE, run.id, due);
   if (step.type === "approval") {
     notifyRole(services.db, run.tenant_id, "manager", {
-      title: `“${nameOfStep(step)}” needs an approval`,
+      title: `“${findWorkflow(services.db, run.workflow_id)?.name ?? nameOfStep(step)}” needs an approval`,
       body: step.message.slice(0, 300),
       target: { module: "run", kind: "workflow-run", id: run.id },
     });

@@ -76,7 +76,7 @@ export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" 
   }
 
   app.all("/v1/core/git/*", () => {
-    throw failure(404, "There is no repository at this address.");
+    throw failure(404, "This address is for git. Clone it, or open the repository in Tarnwick, under Core.");
   });
 }
 

@@ -3,7 +3,7 @@ import type { AlertRule } from "../../../src/lib/manage/alerts.ts";
 import type { Target } from "../../../src/lib/target.ts";
 import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
-import { notifyAgain } from "../../notifications/notifications.ts";
+import { NOTICES, notifyAgain } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -245,10 +245,10 @@ export function defineAlerts(services: Services): void {
     if (!rotation || !next) {
       // The rotation was deleted, or all of its people have left.
       const owner = listMembers(db, payload.tenantId).find(({ role }) => role === "owner");
-      if (owner) page(db, key, owner.id, title);
+      if (owner) page(services, key, owner.id, title);
       return;
     }
-    page(db, key, next, title);
+    page(services, key, next, title);
     clock.at(ESCALATION, key, new Date(Date.now() + rotation.escalate_after_minutes * MINUTE), {
       ...payload,
       userId: next,
@@ -258,7 +258,7 @@ export function defineAlerts(services: Services): void {
 
 const targetOf = (id: string): Target => ({ module: "manage", kind: "incident", id });
 
-function page(db: Database, incidentId: string, userId: string, title: string): void {
+function page({ db, live }: Services, incidentId: string, userId: string, title: string): void {
   notifyAgain(db, userId, {
     title,
     body: "Acknowledge it in Manage › Observability › Incidents.",
@@ -266,7 +266,9 @@ function page(db: Database, incidentId: string, userId: string, title: string): 
   });
   db.run("UPDATE obs_incidents SET assignee_user_id = ? WHERE id = ?", userId, incidentId);
   const name = findAccount(db, userId)?.name ?? "somebody";
-  addEntry(db, incidentId, { kind: "page", by: null, text: `Paged ${name}` });
+  const isHeard = live.online(NOTICES, userId).length > 0;
+  const text = isHeard ? `Paged ${name}` : `Paged ${name}, who has no window open`;
+  addEntry(db, incidentId, { kind: "page", by: null, text });
 }
 
 /** A measure that swings around its limit pages no more often. */
@@ -278,7 +280,9 @@ function isUntold(db: Database, incidentId: string): boolean {
     "SELECT kind, at FROM obs_timeline WHERE incident_id = ? AND kind <> 'note' ORDER BY id DESC",
     incidentId,
   );
-  const told = before.find(({ kind }) => kind === "page");
+  // Repeated pages were about the outage before.
+  const former = before.slice(0, before.findIndex(({ kind }) => kind === "opened") + 1);
+  const told = former.findLast(({ kind }) => kind === "page");
   return newest?.kind === "opened" && (!told || Date.now() - Date.parse(told.at) >= PAGE_PAUSE);
 }
 
@@ -343,7 +347,7 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
     const first =
       members.find((member) => member.id === (onCall ?? rule.creator_id)) ??
       members.find(({ role }) => role === "owner");
-    if (first) page(db, id, first.id, notice);
+    if (first) page(services, id, first.id, notice);
     for (const userId of rule.notify_user_ids) {
       if (userId !== first?.id && findAccount(db, userId))
         notifyAgain(db, userId, { title: notice, body: text, target: targetOf(id) });

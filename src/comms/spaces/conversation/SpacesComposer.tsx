@@ -32,7 +32,10 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
   const chooser = useRef<HTMLInputElement>(null);
   // Also when the conversation is opened again.
   useEffect(() => {
-    if (!isLoaded) field.current?.focus({ preventScroll: true });
+    if (isLoaded || !field.current) return;
+    field.current.focus({ preventScroll: true });
+    // A half-written message is gone on with.
+    field.current.setSelectionRange(field.current.value.length, field.current.value.length);
   }, [isLoaded]);
 
   const canSend = (text.trim() !== "" || files.length > 0) && !isUploading;

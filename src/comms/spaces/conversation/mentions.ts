@@ -1,4 +1,5 @@
 import type { CompletionToken, Suggestion } from "../../../agents/commands/index.ts";
+import { withoutAccents } from "../../../lib/withoutAccents.ts";
 
 const MOST_SHOWN = 8;
 const LONGEST_NAME = 80;
@@ -12,8 +13,8 @@ export function mentionAt(text: string, caret: number): CompletionToken | null {
 
 /** Those whose name or surname begins like this. Once a name is complete Enter sends, though others begin with it. */
 export function suggestMentions(token: string, people: readonly Suggestion[]): Suggestion[] {
-  const typed = token.slice(1).toLowerCase();
-  const names = people.map((person) => ({ person, name: person.text.slice(1).toLowerCase() }));
+  const typed = withoutAccents(token.slice(1));
+  const names = people.map((person) => ({ person, name: withoutAccents(person.text.slice(1)) }));
   if (names.some(({ name }) => name === typed.trimEnd())) return [];
   return names
     .filter(({ name }) => ` ${name}`.includes(` ${typed}`))

@@ -7,10 +7,12 @@ export const parsePropertyLines = (text: string): ObjectProperty[] =>
     .split(/[\n,]/)
     .map((piece) => piece.trim())
     .filter(Boolean)
-    .map((piece) => {
+    .map((piece, index) => {
       const [label = "", type] = piece.split(":").map((half) => half.trim());
+      const name = label.toLowerCase().replace(/[^a-z0-9_]/g, "_");
       return {
-        name: label.toLowerCase().replace(/[^a-z0-9_]/g, "_"),
+        // Labels in other scripts would all come to the same name.
+        name: /[a-z0-9]/.test(name) ? name : `property_${index + 1}`,
         label,
         type: type || "string",
         required: false,

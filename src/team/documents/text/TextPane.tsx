@@ -24,7 +24,7 @@ export function TextPane({ text, view }: TextPaneProps) {
   useEffect(() => {
     if (!place.current) return;
     // What others have written is theirs to take back.
-    const undo = new Y.UndoManager(text, { trackedOrigins: new Set([LOCAL]) });
+    const undo = new Y.UndoManager(text, { trackedOrigins: new Set([LOCAL]), captureTimeout: STEP_MS });
     const opened = new EditorView({
       parent: place.current,
       doc: text.toString(),
@@ -36,6 +36,7 @@ export function TextPane({ text, view }: TextPaneProps) {
         keysFor(text, undo),
         keymap.of(standardKeymap),
         EditorView.lineWrapping,
+        EditorView.perLineTextDirection.of(true),
         EditorView.contentAttributes.of({ "aria-label": "Text", spellcheck: "true" }),
         placeholder("Start writing… Markdown works: # heading, **bold**, - list"),
       ],
@@ -53,8 +54,22 @@ export function TextPane({ text, view }: TextPaneProps) {
 
 const FORMAT_KEYS: Record<string, FormatAction> = { b: "bold", i: "italic", k: "link" };
 
+const STEP_MS = 500;
+
 const keysFor = (text: Y.Text, undo: Y.UndoManager) =>
   EditorView.domEventHandlers({
+    /** A composed word is one step, however many readings it went through. */
+    compositionstart() {
+      undo.stopCapturing();
+      undo.captureTimeout = Number.POSITIVE_INFINITY;
+    },
+    compositionend() {
+      // Its last change arrives after this.
+      setTimeout(() => {
+        undo.stopCapturing();
+        undo.captureTimeout = STEP_MS;
+      });
+    },
     keydown(event, view) {
       if (!(event.metaKey || event.ctrlKey) || event.altKey) return false;
       const key = event.key.toLowerCase();

@@ -12,7 +12,7 @@ export function readTools(text: string): Tools {
   return lines.filter(Boolean).map((line) => {
     const colon = line.lastIndexOf(":");
     if (colon < 1) return { name: line, monthly_usd: null };
-    const monthly_usd = readNumber(line.slice(colon + 1)) ?? null;
+    const monthly_usd = readNumber(line.slice(colon + 1), false) ?? null;
     return { name: line.slice(0, colon).trim(), monthly_usd };
   });
 }

@@ -14,7 +14,7 @@ const SEPARATORS = [",", ";", "\t"];
 const count = (text: string, part: string): number => text.split(part).length - 1;
 
 /** Whatever parts the names in the first line. */
-function findSeparator(text: string): string {
+export function findSeparator(text: string): string {
   const head = (/^[^\r\n]*/.exec(text.slice(0, PIECE))?.[0] ?? "").replace(/"[^"]*"/g, "");
   return SEPARATORS.reduce((best, next) => (count(head, next) > count(head, best) ? next : best));
 }

@@ -8,6 +8,7 @@ import { failure } from "../../../shared/errors.ts";
 import { putObject } from "../objects/objects.ts";
 import type { ObjectType } from "../types.ts";
 import { isTooLong, misfitText, type Property, readValue, type Value } from "../values.ts";
+import { learnColumns } from "./columnForms.ts";
 import { readCsv } from "./csv.ts";
 
 export interface DataFile {
@@ -112,6 +113,8 @@ export async function importObjects(
 ): Promise<UploadResult> {
   const result: UploadResult = { created: 0, updated: 0, skipped: 0, errors: [] };
   const finder = createPropertyFinder(type, mapping);
+  const read =
+    format === "csv" ? await learnColumns(text) : (_: string, _type: string, value: unknown) => value;
   const keyLabel = type.properties.find(({ name }) => name === type.key_property)?.label;
 
   const put = ({ values, problem }: SourceRecord): string | undefined => {
@@ -119,9 +122,10 @@ export async function importObjects(
     const given: Record<string, Value | null> = {};
     const cells = [...values];
     const properties = finder.mapOf(cells.map(([column]) => column));
-    for (const [column, text] of cells) {
+    for (const [column, written] of cells) {
       const property = properties.get(column);
       if (!property) continue;
+      const text = read(column, property.type, written);
       const value = readValue(property, text);
       if (value === undefined) return misfitText(property, text);
       if (value === null && property.required) return `${property.label} is missing`;

@@ -14,6 +14,7 @@ import type {
   KeyInput,
   PageGone,
   PagePort,
+  Rect,
   WindowEvents,
   WindowOptions,
 } from "../types.ts";
@@ -54,6 +55,8 @@ export interface WindowContext {
   storage: StorageKeeper;
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
+  /** Of the screen. */
+  workArea(): Rect;
   focused(): void;
   /** `wasLetGo`: by the shell. The browser closes it alone when a key hits its question before that is taken away. */
   closed(wasLetGo: boolean): void;
@@ -192,7 +195,7 @@ export function createChromiumWindow(
 
   const connection = opened.then(connect);
   connection.catch(() => markClosed());
-  const frame = createWindowFrame(options, connection);
+  const frame = createWindowFrame(options, connection, context.workArea);
 
   const page: PagePort = {
     id,

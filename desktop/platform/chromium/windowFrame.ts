@@ -61,6 +61,7 @@ async function reveal(window: FramedWindow): Promise<void> {
 export function createWindowFrame<Window extends FramedWindow>(
   options: WindowOptions,
   connection: Promise<Window>,
+  workArea: () => Rect,
 ): WindowFrame<Window> {
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height };
@@ -82,11 +83,14 @@ export function createWindowFrame<Window extends FramedWindow>(
   const update = (changes: object) =>
     arrange(async ({ companion, windowId }) => (await companion).call("windows.update", windowId, changes));
 
-  /** The browser knows no smallest size, and none that stays. */
+  /** The browser knows no smallest size, and none that stays. A small screen shows all of the window nevertheless. */
   function keepSize(): void {
     const { minWidth = 0, minHeight = 0, resizable } = options;
-    const width = resizable === false ? options.width : Math.max(bounds.width, minWidth);
-    const height = resizable === false ? options.height : Math.max(bounds.height, minHeight);
+    const screen = workArea();
+    const width =
+      resizable === false ? options.width : Math.max(bounds.width, Math.min(minWidth, screen.width));
+    const height =
+      resizable === false ? options.height : Math.max(bounds.height, Math.min(minHeight, screen.height));
     if (width !== bounds.width || height !== bounds.height) calls.setBounds({ ...bounds, width, height });
   }
 

@@ -243,6 +243,7 @@ export function createWindows(options: WindowsOptions): Windows {
         storage,
         menuChosen: options.menuChosen,
         keyPressed: options.keyPressed,
+        workArea: options.workArea,
         focused: options.windowFocused,
         closed(wasLetGo) {
           if (!windows.includes(window)) return;

@@ -20,6 +20,7 @@ import type { HomeHost } from "../../src/home/operations/homeHost.ts";
 import { compactSession } from "../../src/home/operations/sessionCommands.ts";
 import { splitPlan } from "../../src/home/plans/lanes.ts";
 import { buildSettings } from "../../src/lib/buildSettings.ts";
+import { shorten } from "../../src/lib/shorten.ts";
 import { REVIEW_INSTRUCTION } from "../../src/scm/pullRequests/aiReview.ts";
 import { updateAccount } from "../../src/services/account.ts";
 import { chatOnce } from "../../src/services/controlPlane/chat.ts";
@@ -181,7 +182,8 @@ test("a conversation is summed up, for a new one and for a full window", async (
     role: "user" as const,
     content: `${n} ${"word ".repeat(20)}`,
   }));
-  const { entries: shorter } = await compactConversation(emptyHistory(said), 1000, (text) =>
+  const texts = { keep: () => "/conversation/a.txt", cut: shorten };
+  const shorter = await compactConversation(emptyHistory(said), 1000, texts, (text) =>
     chatOnce([{ role: "user", content: text }]),
   );
   expect(shorter.length).toBeLessThan(said.length);

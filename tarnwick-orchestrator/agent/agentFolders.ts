@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
@@ -7,6 +7,8 @@ import type { AskForPermission, CommandPlace, PermissionGate } from "../permissi
 import { asOnDisk, foldersAbove, isInside, isReallyInside, realPlace } from "../workspace/roots.ts";
 import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
+import { KEPT_TEXTS } from "./longTexts.ts";
+import { ToolError } from "./tool.ts";
 
 export interface FilePlace {
   absolute: string;
@@ -41,17 +43,21 @@ export class AgentFolders {
   readonly extra: readonly string[];
   readonly isIgnored: IsIgnored;
   readonly #permissions: PermissionGate;
+  readonly #texts: string | null;
 
+  /** `texts`: the folder with the long texts of the conversation. */
   constructor(
     root: string,
     extra: readonly string[],
     permissions: PermissionGate,
     isIgnored: IsIgnored = () => false,
+    texts: string | null = null,
   ) {
     this.root = root;
     this.extra = extra;
     this.#permissions = permissions;
     this.isIgnored = isIgnored;
+    this.#texts = texts;
   }
 
   /** Of folders in one another only the first: what changes there would be told twice. */
@@ -74,6 +80,14 @@ export class AgentFolders {
     return { absolute, shown: path.relative(this.root, absolute).split(path.sep).join("/") || "." };
   }
 
+  /** A long text of the conversation, or all of them. Only tools know them by this name, no command does. */
+  #keptText(target: string): FilePlace | null {
+    const match = new RegExp(`^${KEPT_TEXTS}(?:/(\\w+\\.txt)?)?$`).exec(target);
+    if (!match || !this.#texts) return null;
+    const absolute = path.join(this.#texts, match[1] ?? "");
+    return existsSync(absolute) ? { absolute, shown: target } : null;
+  }
+
   /** Whether the agent may use it without a word of the user. */
   #isOwn(file: string, use: Use): boolean {
     const own = [this.root, ...this.extra, ...(use === "read" ? guidanceFor(this.root, file) : [])];
@@ -92,6 +106,9 @@ export class AgentFolders {
   }
 
   async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
+    const text = this.#keptText(target);
+    if (text && use === "write") throw new ToolError("The texts of the conversation can only be read.");
+    if (text) return text;
     const place = this.locate(target);
     const real = realPlace(place.absolute);
     const inside = this.#isOwn(place.absolute, use);

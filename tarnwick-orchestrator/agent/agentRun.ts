@@ -18,7 +18,7 @@ import {
 } from "../model/conversation.ts";
 import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/modelClient.ts";
 import { ModelError } from "../model/modelError.ts";
-import { compactConversation, type Shortened, shedResults } from "./compaction.ts";
+import { compactConversation, cutTexts } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
 import { ANY_ROOM, serversTokens, type ToolRoom, withinRoom } from "./moreTools.ts";
 import { Repetition } from "./repetition.ts";
@@ -48,6 +48,8 @@ const MAX_CONTINUATIONS = 3;
 const NO_ANSWER = "The model gave no answer, not even when asked again.";
 const ONLY_THOUGHT =
   "The model reached the limit of its answer before it said anything. Choose less reasoning, another model, or a longer answer in its server's settings.";
+const SHORTENED_MESSAGE =
+  "Your message is too long for the model's context. The agent sees its beginning and end, and can read the rest in parts.";
 const LONGEST_PAUSE_MS = 30_000;
 /** Of the window, for the tools of servers: the work needs the rest. */
 const TOOLS_SHARE = 0.3;
@@ -505,7 +507,7 @@ class AgentRun {
     const limit = this.#window - reservedTokens(this.#window);
     const tokens = this.#tokens();
     if (tokens <= limit) return;
-    if (!this.#isShort) await this.#shortenConversation(tokens);
+    await this.#shortenConversation(tokens);
     if (this.#tokens() <= limit || this.#isCramped) return;
     this.#isCramped = true;
     this.#setup.context.emit("intent", { text: crampedNotice(this.#window) });
@@ -513,8 +515,12 @@ class AgentRun {
 
   async #shortenConversation(tokens: number): Promise<void> {
     const { model, choice, context, renewInstructions } = this.#setup;
-    const lighter = shedResults(this.#history.entries, tokens, this.#window);
-    if (lighter) return this.#shorten(lighter);
+    const before = this.#history.entries;
+    const { entries, isEnough } = cutTexts(before, tokens, this.#window, context.texts.cut);
+    if (entries.some((entry, index) => entry !== before[index])) this.#replaceAll(entries);
+    if (entries.some((entry, index) => entry.role === "user" && entry.said && entry !== before[index]))
+      context.emit("intent", { text: SHORTENED_MESSAGE });
+    if (isEnough || this.#isShort) return;
     const summarise = async (prompt: string) => {
       const messages = [userMessage(prompt)];
       const request = { choice, messages, tools: [], signal: context.signal, onLost: this.#bookLost };
@@ -529,16 +535,16 @@ class AgentRun {
         throw error;
       });
     const shortened = await this.#saying("Shortening the conversation to make room…", () =>
-      compactConversation(this.#history.state, this.#window, summariseOrNot),
+      compactConversation(this.#history.state, this.#window, context.texts, summariseOrNot),
     );
     this.#instruct(renewInstructions());
-    this.#shorten(shortened);
+    this.#replaceAll(shortened);
   }
 
-  #shorten({ entries, intactFrom }: Shortened): void {
+  #replaceAll(entries: Entry[]): void {
     this.#history.replace(0, entries);
     this.#counted = { tokens: this.#fixedTokens, messages: 0 };
-    this.#setup.context.files.keepOnly(new Set(entries.slice(intactFrom)));
+    this.#setup.context.files.keepOnly(new Set(entries));
   }
 }
 

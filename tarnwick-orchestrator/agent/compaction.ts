@@ -5,6 +5,7 @@ import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { fitTogether, shorten } from "../../src/lib/shorten.ts";
 import { type Message, messageText, messageTokens, userMessage } from "../model/conversation.ts";
 import { asNext, type Entry, type HistoryState } from "./history.ts";
+import type { Cut, LongTexts } from "./longTexts.ts";
 import { transcript } from "./transcript.ts";
 
 const INSTRUCTIONS = `The conversation between a user and a software agent below is about to be shortened. Write what the agent needs to go on without it: every request and wish of the user that still holds, decisions with their reasons, what was changed in which files, what was proven and how, what failed and why, and the exact next step. Name files, commands and identifiers literally. Write only that.`;
@@ -19,23 +20,30 @@ const IMAGES_SHARE = 0.15;
 /** Commands may change hundreds of files. */
 const FILES_SHARE = 0.05;
 const UNSEEN_SHARE = 0.3;
-const TOO_LARGE = "\n\n(This was too long for your context. Ask for a smaller part of it.)";
 const SUMMARY_ATTEMPTS = 3;
 /** Share of the window that a summary may take; a longer one is mostly a model that found no end. */
 const SUMMARY_SHARE = 0.2;
 /** Some models go on with the conversation instead of summing it up. */
 const GOES_ON = /^\s*\[(call|result|agent|user)\] /;
 
-/** Steps whose results stay as they are. */
+/** A text that alone takes so much of the window is cut before anything else is. */
+const LONG_SHARE = 0.25;
+const LEFT_OF_LONG = 0.2;
+/** Steps whose results stay as they are: the agent works by them. */
 const FRESH_STEPS = 20;
 const LEFT_OF_RESULT = 300;
 /** What must be free again, so that the next time is far: each time the server has to read everything anew. */
 const LIGHT_SHARE = 0.6;
 
-/** The first message that is kept. Results of tools must stay with the calls that caused them. */
+/** What every shortened conversation begins with. */
+const OPENING = "The earlier part of this conversation was shortened to this. Go on from it.";
+
+/**
+ * The first message that is kept, at most the newest. Results of tools must stay with the calls that caused them.
+ */
 function findCut(messages: readonly Message[], budget: number): number {
   let kept = 0;
-  let cut = messages.length;
+  let cut = messages.at(-1)?.role === "tool" ? messages.length : messages.length - 1;
   for (let index = messages.length - 1; index > 0; index--) {
     const message = messages[index] as Message;
     kept += messageTokens(message);
@@ -59,34 +67,77 @@ function shownImages(older: readonly Entry[], window: number): EventImage[] {
   });
 }
 
-export interface Shortened {
-  entries: Entry[];
-  /** From here on the entries are what they were. */
-  intactFrom: number;
+const withText = (entry: Entry, text: string): Entry =>
+  ({
+    ...entry,
+    content: Array.isArray(entry.content)
+      ? [{ type: "text", text }, ...entry.content.filter(({ type }) => type !== "text")]
+      : text,
+  }) as Entry;
+
+/** Cuts texts to the limit that is given for them. Steps whose results were cut are new records, too. */
+function cutTo(
+  entries: readonly Entry[],
+  limitOf: (entry: Entry, index: number) => number,
+  cut: Cut,
+): Entry[] {
+  const lighter = entries.map((entry, index) => {
+    const text = messageText(entry);
+    const limit = limitOf(entry, index);
+    return text.length > limit ? withText(entry, cut(text, limit)) : entry;
+  });
+  let step = -1;
+  for (const [index, entry] of lighter.entries()) {
+    if (entry.role !== "tool") step = index;
+    else if (entry !== entries[index] && lighter[step] === entries[step])
+      lighter[step] = { ...entries[step] } as Entry;
+  }
+  return lighter;
 }
 
-/** Old results without most of their text; null when that makes too little room. */
-export function shedResults(entries: readonly Entry[], tokens: number, window: number): Shortened | null {
+/**
+ * The conversation without most of its longest texts and, if that makes too little room, of its old results. `isEnough`:
+ * nothing has to be summed up.
+ */
+export function cutTexts(
+  entries: readonly Entry[],
+  tokens: number,
+  window: number,
+  cut: Cut,
+): { entries: Entry[]; isEnough: boolean } {
+  const size = (all: readonly Entry[]) => all.reduce((sum, entry) => sum + messageTokens(entry), 0);
+  const others = tokens - size(entries);
+  const isLight = (all: readonly Entry[]) => others + size(all) <= window * LIGHT_SHARE;
+  const limitOfLong = (entry: Entry) => {
+    const text = messageText(entry);
+    const isLong = textTokens(text) > window * LONG_SHARE && !text.startsWith(OPENING);
+    return isLong ? charactersOf(text, window * LEFT_OF_LONG) : Number.POSITIVE_INFINITY;
+  };
+  const shorter = cutTo(entries, limitOfLong, cut);
+  if (isLight(shorter)) return { entries: shorter, isEnough: true };
+
   const steps = entries.flatMap((entry, index) =>
     entry.role === "assistant" && entry.tool_calls?.length ? [index] : [],
   );
-  const intactFrom = steps.at(-FRESH_STEPS) ?? 0;
-  let freed = 0;
-  const lighter = entries.map((entry, index): Entry => {
-    if (index >= intactFrom || entry.role !== "tool" || entry.said) return entry;
-    const text = { ...entry, content: shorten(String(entry.content), LEFT_OF_RESULT) };
-    freed += messageTokens(entry) - messageTokens(text);
-    return text;
-  });
-  return tokens - freed <= window * LIGHT_SHARE ? { entries: lighter, intactFrom } : null;
+  const freshFrom = steps.at(-FRESH_STEPS) ?? 0;
+  const limitOfOld = (entry: Entry, index: number) =>
+    index < freshFrom && entry.role === "tool" && !entry.said ? LEFT_OF_RESULT : Number.POSITIVE_INFINITY;
+  // Files are written only for what is really left out.
+  if (!isLight(cutTo(shorter, limitOfOld, shorten))) return { entries: shorter, isEnough: false };
+  return { entries: cutTo(shorter, limitOfOld, cut), isEnough: true };
 }
 
 const list = (lines: readonly string[]): string => lines.map((line) => `- ${line}`).join("\n");
 
 /** What must not depend on how well a model sums up. */
-function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, window: number): string[] {
+function certainties(
+  older: readonly Entry[],
+  { tasks, changed }: HistoryState,
+  window: number,
+  cut: Cut,
+): string[] {
   const said = older.flatMap((entry) => entry.said ?? []);
-  const words = fitTogether(said, charactersOf(said.join("\n"), window * WORDS_SHARE));
+  const words = fitTogether(said, charactersOf(said.join("\n"), window * WORDS_SHARE), cut);
   const files = list(changed);
   const section = (title: string, text: string) => (text ? [`${title}\n${text}`] : []);
   return [
@@ -95,7 +146,7 @@ function certainties(older: readonly Entry[], { tasks, changed }: HistoryState, 
       words.map((text) => `<said>\n${text}\n</said>`).join("\n"),
     ),
     ...section("Your tasks:", list(tasks.map(({ title, status }) => `${title} (${status})`))),
-    ...section("Files that you changed:", shorten(files, charactersOf(files, window * FILES_SHARE))),
+    ...section("Files that you changed:", cut(files, charactersOf(files, window * FILES_SHARE))),
   ];
 }
 
@@ -122,40 +173,43 @@ async function summaryOf(
  * The results that the model has asked for and not seen yet, with their calls: without them it would only ask again.
  * They are cut when the window can't hold them. Null when nothing waits for the model's eyes.
  */
-function unseenStep(entries: readonly Entry[], window: number): { from: number; step: Entry[] } | null {
+function unseenStep(
+  entries: readonly Entry[],
+  window: number,
+  cut: Cut,
+): { from: number; step: Entry[] } | null {
   const from = entries.findLastIndex(({ role }) => role !== "tool");
   const call = entries[from];
   const budget = window * UNSEEN_SHARE;
   if (!call || from === entries.length - 1 || messageTokens(call) > budget) return null;
   const results = entries.slice(from + 1);
   const whole = results.map(messageText);
-  const texts = fitTogether(whole, charactersOf(whole.join("\n"), budget));
+  const texts = fitTogether(whole, charactersOf(whole.join("\n"), budget), cut);
   if (texts.every((text, index) => text === whole[index])) return { from, step: entries.slice(from) };
-  const cut = results.map((entry, index): Entry => {
-    const text = texts[index] ?? "";
-    return { ...entry, content: text === whole[index] ? text : text + TOO_LARGE } as Entry;
-  });
   // Another record than before: what the step has shown of files isn't all there.
-  return { from, step: [{ ...call }, ...cut] };
+  return { from, step: [{ ...call }, ...results.map((entry, index) => withText(entry, texts[index] ?? ""))] };
 }
 
-/** The conversation with its older part replaced by what counts of it. */
+/** The conversation with its older part replaced by what counts of it, and by the name of a file that holds it. */
 export async function compactConversation(
   state: HistoryState,
   window: number,
+  { keep, cut }: Pick<LongTexts, "keep" | "cut">,
   summarise: (prompt: string) => Promise<string>,
-): Promise<Shortened> {
+): Promise<Entry[]> {
   const { entries } = state;
-  const unseen = unseenStep(entries, window);
+  const unseen = unseenStep(entries, window, cut);
   const recent = findCut(entries, window * KEPT_SHARE);
-  const cut = Math.min(recent, unseen?.from ?? recent);
-  const latest = unseen && cut === unseen.from ? unseen.step : entries.slice(cut);
-  const older = entries.slice(0, cut);
+  const from = Math.min(recent, unseen?.from ?? recent);
+  const latest = unseen && from === unseen.from ? unseen.step : entries.slice(from);
+  const older = entries.slice(0, from);
+  if (older.length === 0) return latest;
+  const whole = keep(transcript(older, Number.POSITIVE_INFINITY, (text) => text));
   const opening: Entry = {
     ...userMessage(
       [
-        "The earlier part of this conversation was shortened to this. Go on from it.",
-        ...certainties(older, state, window),
+        `${OPENING} All of it lies in ${whole}: search that with grep, or read parts of it with read_file.`,
+        ...certainties(older, state, window, cut),
         await summaryOf(older, window, summarise),
       ].join("\n\n"),
       shownImages(older, window),
@@ -164,5 +218,5 @@ export async function compactConversation(
   };
   const [next, ...others] = latest;
   const kept = next ? [...(next.role === "user" ? asNext([opening], next) : [next]), ...others] : [];
-  return { entries: [opening, ...kept], intactFrom: 1 };
+  return [opening, ...kept];
 }

@@ -1,16 +1,18 @@
 /** What agents remember of long conversations, and that none goes on for ever. */
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { type Message, userMessage } from "../model/conversation.ts";
 import type { ModelBody, ScriptedModel, ScriptedReply } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
 import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
-import { compactConversation, shedResults } from "./compaction.ts";
+import { compactConversation, cutTexts } from "./compaction.ts";
 import { applyStep, emptyHistory } from "./history.ts";
+import { longTexts } from "./longTexts.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
@@ -22,6 +24,9 @@ async function start(script: Parameters<typeof startScriptedService>[0]): Promis
 }
 afterEach(() => stop());
 
+const kept = mkdtempSync(path.join(tmpdir(), "texts-"));
+const texts = longTexts(kept);
+afterAll(() => rmSync(kept, { recursive: true }));
 const file = (name: string) => path.join(folders.root, name);
 const at = (id: string, call: string) => `/v1/orchestrator/sessions/${id}/${call}`;
 const allowed = { permission: "full-auto" as const };
@@ -189,14 +194,15 @@ test("a shortened conversation keeps the user's words, the tasks and the changed
           ["read_file", { path: "old.txt" }],
         ],
       };
-    if (words.includes("Read")) return { calls: [["read_file", { path: "big.txt" }]] };
+    if (words.includes("Read"))
+      return { calls: [1, 2, 3].map((part) => ["read_file", { path: `big${part}.txt` }]) };
     if (words.includes("Replace")) return { calls: [["write_file", { path: "old.txt", content: "mine" }]] };
     return { text: "Yes." };
   });
   for (const name of ["old.txt", "plan.txt", "gone.txt"]) writeFileSync(file(name), "not mine");
   for (const args of ["init -q", "add .", "-c user.name=Ada -c user.email=a@b.c commit -qm Begin"])
     execFileSync("git", args.split(" "), { cwd: folders.root });
-  writeFileSync(file("big.txt"), "some words in a line\n".repeat(2000));
+  for (const part of [1, 2, 3]) writeFileSync(file(`big${part}.txt`), "some words in a line\n".repeat(2000));
   const options = { context_size: 18_000 };
   const id = await client.createSession("Begin", folders.root, { ...allowed, ...options });
   await client.finish(id);
@@ -288,7 +294,7 @@ test("one long paste doesn't cost the user's other words", async () => {
     }),
   );
   const rules = state.entries.flatMap(({ said = [] }) => said).filter((words) => words.startsWith("Rule"));
-  const { entries } = await compactConversation(state, 32_000, async () => "SUMMARY");
+  const entries = await compactConversation(state, 32_000, texts, async () => "SUMMARY");
   const kept = entries.map(({ content }) => String(content)).join("\n");
   expect(rules.filter((rule) => !kept.includes(rule))).toEqual([]);
   expect(kept.length).toBeLessThan(32_000 * 4 * 0.6);
@@ -305,10 +311,11 @@ test("what the user answers to a question outlasts every shortening, word for wo
   };
   step("ask_user", answer);
   for (let index = 0; index < 30; index++) step("read_file", "some words in a line\n".repeat(150));
-  const shed = shedResults(state.entries, 25_000, 40_000);
-  expect(shed?.entries[1]?.content).toBe(answer);
-  expect(shed?.entries[3]?.content).toContain("left out");
-  const { entries } = await compactConversation(state, 16_000, async () => "SUMMARY");
+  const { entries: lighter, isEnough } = cutTexts(state.entries, 25_000, 40_000, texts.cut);
+  expect(isEnough).toBe(true);
+  expect(lighter[1]?.content).toBe(answer);
+  expect(lighter[3]?.content).toContain("left out");
+  const entries = await compactConversation(state, 16_000, texts, async () => "SUMMARY");
   expect(entries[0]?.content).toContain(answer);
 });
 
@@ -320,7 +327,7 @@ test("the latest images that the user has shown outlast every shortening", async
   const filler = { role: "assistant" as const, content: "words ".repeat(20_000) };
   let state = emptyHistory([shown("first"), filler, shown("second"), shown("third"), filler]);
   for (let round = 0; round < 2; round++) {
-    const { entries } = await compactConversation(state, 16_000, async () => "SUMMARY");
+    const entries = await compactConversation(state, 16_000, texts, async () => "SUMMARY");
     const images = JSON.stringify(entries).match(/(?<=base64,)\w+/g);
     expect(images).toEqual(["second", "third"]);
     state = emptyHistory([...entries, filler]);

@@ -14,6 +14,7 @@ import type { AskForPermission, PermissionGate } from "../permissions/permission
 import type { AgentFolders } from "./agentFolders.ts";
 import type { History } from "./history.ts";
 import type { KnownFiles } from "./knownFiles.ts";
+import type { LongTexts } from "./longTexts.ts";
 import type { TerminalRuns } from "./terminalRuns.ts";
 
 /** Reports what an agent does; the reporting agent is known already. */
@@ -36,6 +37,7 @@ export interface ToolContext {
   folders: AgentFolders;
   history: History;
   files: KnownFiles;
+  texts: LongTexts;
   permissions: PermissionGate;
   memory: MemoryStore;
   terminals: TerminalRuns;

@@ -168,12 +168,13 @@ async function delegate(
 
 function toolContext(scope: TurnScope, key: string, mode: AgentMode, history: History): ToolContext {
   const { services, session, signal } = scope;
-  const { cards, permissions, record, terminals, knownFiles } = session;
+  const { cards, permissions, record, terminals, knownFiles, texts } = session;
   const files = knownFiles.get(key) ?? new KnownFiles();
   knownFiles.set(key, files);
   const emit = eventsOf(scope.emit, key);
   const context: ToolContext = {
-    folders: new AgentFolders(record.root, record.extraRoots, permissions, scope.isIgnored),
+    folders: new AgentFolders(record.root, record.extraRoots, permissions, scope.isIgnored, texts.folder),
+    texts,
     history,
     files,
     permissions,

@@ -8,6 +8,7 @@ import type { SessionEvent, SessionEventOf } from "../../src/lib/sessionEvents.t
 import { AgentFolders } from "../agent/agentFolders.ts";
 import { type HistoryStep, hasUntoldChanges } from "../agent/history.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
+import { longTexts } from "../agent/longTexts.ts";
 import { changeListener } from "../agent/recordChanges.ts";
 import { TerminalRuns } from "../agent/terminalRuns.ts";
 import { isInFile, type PlannedEdit } from "../changes/plannedEdit.ts";
@@ -104,6 +105,7 @@ export class Session {
         (groups) => writeFileSync(runningFile(folder), JSON.stringify(groups)),
         services.hider,
       ),
+      texts: longTexts(folder),
       missingServers: [],
       knownFiles: new Map<string, KnownFiles>(),
       save: () => void this.#file.save(record),

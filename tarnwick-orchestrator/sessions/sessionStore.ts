@@ -1,10 +1,13 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { ContinueRequest, CopyRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { HistoryStep } from "../agent/history.ts";
+import { textsFolder } from "../agent/longTexts.ts";
 import { RequestError } from "../requestError.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { newRecord, Session } from "./session.ts";
+import type { SessionRecord } from "./sessionRecord.ts";
 import type { AgentServices } from "./turnScope.ts";
 
 const KEPT_DAYS = 60;
@@ -75,9 +78,7 @@ export class SessionStore {
     // An agent's own copy of a project is often removed when its work is done.
     if (!existsSync(session.root))
       throw new RequestError(410, `The folder doesn't exist any more: ${session.root}`);
-    return session.continue(request, (record, earlier) =>
-      this.#add(Session.create(this.#services, this.#folder, record, earlier)),
-    );
+    return session.continue(request, (record, earlier) => this.#branch(id, record, earlier));
   }
 
   /**
@@ -91,7 +92,14 @@ export class SessionStore {
     // An empty copy would pass for one that knows the thread, of which this session has only the last part.
     if (!history?.add?.length) throw new RequestError(404, "This session knows nothing of what came before.");
     const record = { ...session.settledRecord(), id: copyId, messageId: undefined };
-    await this.#add(Session.create(this.#services, this.#folder, record, history)).save();
+    await this.#branch(id, record, history).save();
+  }
+
+  /** With the long texts that its history names. */
+  #branch(id: string, record: SessionRecord, history: HistoryStep): Session {
+    const [from = "", to = ""] = [id, record.id].map((name) => textsFolder(path.join(this.#folder, name)));
+    if (existsSync(from)) cpSync(from, to, { recursive: true });
+    return this.#add(Session.create(this.#services, this.#folder, record, history));
   }
 
   /** These end with the service. */

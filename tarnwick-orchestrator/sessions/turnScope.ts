@@ -3,6 +3,7 @@ import type { Guidance } from "../agent/guidance.ts";
 import type { History } from "../agent/history.ts";
 import type { IsIgnored } from "../agent/ignoreFiles.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
+import type { LongTexts } from "../agent/longTexts.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
 import type { EmitEvent, Tool } from "../agent/tool.ts";
 import type { ChangeRecorder } from "../changes/changeRecorder.ts";
@@ -42,6 +43,7 @@ export interface SessionParts {
   cards: PendingCards;
   permissions: PermissionGate;
   terminals: TerminalRuns;
+  texts: LongTexts;
   /** MCP servers without which the latest turn went on; the user knows. */
   missingServers: string[];
   /** By agent key. */

@@ -1,10 +1,10 @@
 import { extname } from "node:path";
 import { z } from "zod";
 import { readText } from "../../workspace/files.ts";
+import { LONGEST_LINE } from "../longTexts.ts";
 import { defineTool, ToolError } from "../tool.ts";
 
 const MAX_LINES = 2000;
-const MAX_LINE = 2000;
 const MAX_CHARACTERS = 60_000;
 const IMAGE = /^\.(png|jpe?g|gif|webp)$/i;
 
@@ -38,7 +38,7 @@ export const readFileTool = defineTool({
     let size = 0;
     for (let line = first; line <= last && size < MAX_CHARACTERS; line++) {
       const text = lines[line - 1] ?? "";
-      const shownText = text.length > MAX_LINE ? `${text.slice(0, MAX_LINE)}… (line cut)` : text;
+      const shownText = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… (line cut)` : text;
       const entry = `${String(line).padStart(6)}\t${shownText}`;
       numbered.push(entry);
       size += entry.length;

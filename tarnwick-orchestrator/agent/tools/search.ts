@@ -5,16 +5,23 @@ import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import { shorten } from "../../../src/lib/shorten.ts";
 import { commandEnvironment } from "../../workspace/shell.ts";
-import type { AgentFolders } from "../agentFolders.ts";
+import type { AgentFolders, FilePlace } from "../agentFolders.ts";
 import { defineTool, ToolError } from "../tool.ts";
 
 const MAX_LINES = 300;
 const MAX_CHARACTERS = 30_000;
 
 /** The first lines of ripgrep's output without those of ignored files; it is stopped when there are more. */
-function ripgrep(args: string[], { root, isIgnored }: AgentFolders, signal: AbortSignal): Promise<string> {
+function ripgrep(
+  options: string[],
+  { absolute, shown }: FilePlace,
+  { root, isIgnored }: AgentFolders,
+  signal: AbortSignal,
+): Promise<string> {
+  const target = path.isAbsolute(shown) ? absolute : shown;
+  const args = ["--no-config", "--hidden", "--color=never", ...options, "--glob=!.git", "--", target];
   return new Promise((resolve, reject) => {
-    const child = spawn(rgPath, ["--no-config", "--hidden", "--color=never", ...args], {
+    const child = spawn(rgPath, args, {
       cwd: root,
       env: commandEnvironment(),
       stdio: ["ignore", "pipe", "pipe"],
@@ -27,7 +34,10 @@ function ripgrep(args: string[], { root, isIgnored }: AgentFolders, signal: Abor
       // Matches have their file's path before a zero character; a list of files is nothing but paths.
       const [file = "", ...match] = line.split("\0");
       if (isIgnored(path.resolve(root, file))) return;
-      lines.push([file.replace(/^\.\//, ""), ...match].join(":"));
+      const name = file.startsWith(absolute)
+        ? shown + file.slice(absolute.length)
+        : file.replace(/^\.\//, "");
+      lines.push([name, ...match].join(":"));
       characters += line.length;
       if (lines.length > MAX_LINES || characters > MAX_CHARACTERS) child.kill();
     });
@@ -59,7 +69,7 @@ export const grepTool = defineTool({
     context: z.int().min(0).max(10).default(0).describe("Lines to show around each match"),
   }),
   async run({ pattern, path: place, glob, ignore_case, context }, { folders, ask, signal }) {
-    const { absolute, shown } = await folders.open(place, "read", ask);
+    const target = await folders.open(place, "read", ask);
     const args = [
       "--line-number",
       "--no-heading",
@@ -71,8 +81,7 @@ export const grepTool = defineTool({
     if (glob) args.push(`--glob=${glob}`);
     if (ignore_case) args.push("--ignore-case");
     if (context) args.push(`--context=${context}`);
-    const target = shown === absolute ? absolute : shown;
-    return ripgrep([...args, "--glob=!.git", `--regexp=${pattern}`, "--", target], folders, signal);
+    return ripgrep([...args, `--regexp=${pattern}`], target, folders, signal);
   },
 });
 
@@ -86,9 +95,7 @@ export const findFilesTool = defineTool({
     path: z.string().default(".").describe("Folder to search"),
   }),
   async run({ pattern, path: place }, { folders, ask, signal }) {
-    const { absolute, shown } = await folders.open(place, "read", ask);
-    const target = shown === absolute ? absolute : shown;
-    const args = ["--files", "--sort=path", `--glob=${pattern}`, "--glob=!.git"];
-    return ripgrep([...args, "--", target], folders, signal);
+    const target = await folders.open(place, "read", ask);
+    return ripgrep(["--files", "--sort=path", `--glob=${pattern}`], target, folders, signal);
   },
 });

@@ -1,0 +1,52 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, renameSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { shorten } from "../../src/lib/shorten.ts";
+
+/**
+ * Where agents find the kept texts. It names no computer's folder: a copied conversation has them too, and the texts
+ * name each other.
+ */
+export const KEPT_TEXTS = "/conversation";
+/** Of a line of a file, agents see no more. */
+export const LONGEST_LINE = 2000;
+/** In less room, the name of the file would take most of it. */
+const LEAST_WITH_NAME = 250;
+
+/** Shortens a text to about so many characters. */
+export type Cut = (text: string, limit: number) => string;
+
+export interface LongTexts {
+  folder: string;
+  /** Writes a text into a file of the conversation, and gives the name by which agents can read it. */
+  keep: (text: string) => string;
+  /** Where something is left out, the text names the file that holds all of it. */
+  cut: Cut;
+}
+
+export const textsFolder = (session: string): string => path.join(session, "texts");
+
+/** Nothing of a long line is out of reach, and a log with zero bytes still passes for a text. */
+const readable = (text: string): string =>
+  text.replaceAll("\0", " ").replace(new RegExp(`.{${LONGEST_LINE / 2}}(?=.)`, "gu"), "$&\n");
+
+/** The texts of a conversation that its requests can't hold whole. */
+export function longTexts(session: string): LongTexts {
+  const folder = textsFolder(session);
+  const keep = (text: string): string => {
+    const name = `${createHash("sha256").update(text).digest("hex").slice(0, 12)}.txt`;
+    const file = path.join(folder, name);
+    if (!statSync(file, { throwIfNoEntry: false })) {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      writeFileSync(`${file}.new`, readable(text), { mode: 0o600 });
+      renameSync(`${file}.new`, file);
+    }
+    return `${KEPT_TEXTS}/${name}`;
+  };
+  const cut: Cut = (text, limit) => {
+    if (text.length <= limit || limit < LEAST_WITH_NAME) return shorten(text, limit);
+    const whole = `; grep and read_file find all of it in ${keep(text)}`;
+    return shorten(text, limit - whole.length, whole);
+  };
+  return { folder, keep, cut };
+}

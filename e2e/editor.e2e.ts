@@ -6,6 +6,7 @@ import os from "node:os";
 import path from "node:path";
 import type { ElementHandle, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { commandLines } from "../system/testing/commandLines.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { fillIn, openProject, pressElement, pressNamed, saveByHand, signIn } from "./userSteps.ts";
 
@@ -881,6 +882,50 @@ it("leaves the keys where the user has gone while a single command ran", async (
   await press("Shell", "radio");
   await inShell();
   await keys("Control", "`");
+});
+
+it("goes on where somebody types when the page comes back from a crash, or nowhere", async () => {
+  const text = Array.from({ length: 60 }, (_, line) => `line ${line + 1}\n`).join("");
+  const file = await openNew("crash.txt", text);
+  const crash = async () => {
+    const isPage = (line: string) =>
+      line.includes(home) && line.includes("--type=renderer") && !line.includes("--extension-process");
+    for (const line of commandLines().filter(isPage)) process.kill(Number.parseInt(line, 10), "SIGSEGV");
+    await app.reconnect();
+  };
+  for (let line = 1; line < 40; line++) await keys("ArrowDown");
+  await keys("End");
+  await type(" own");
+  const place = () => app.page.evaluate(() => localStorage.getItem("tarnwick.editor.places"));
+  await soon(place).toContain('"lineNumber":40,"column":12');
+  await soon(() => readFile(file, "utf8")).toContain("line 40 own\n");
+  await crash();
+  await inEditor();
+  await type(" words");
+  const written = text.replace("line 40", "line 40 own words");
+  await soon(() => readFile(file, "utf8")).toBe(written);
+
+  const gone = await openNew("gone.txt", "");
+  await rm(gone);
+  await crash();
+  await inView("crash.txt");
+  await type("lost");
+  await keys("Control", "s");
+  expect(await readFile(file, "utf8")).toBe(written);
+  await keys("Control", "w");
+  await rm(file);
+});
+
+it("runs the code editor's own commands from the window's list", async () => {
+  const file = await openNew("sorted.txt", "b\na\n");
+  await keys("Control", "a");
+  await keys("F1");
+  await app.page.waitForSelector(".palette-row");
+  await type("sort lines asc");
+  await keys("Enter");
+  await soon(async () => (await readFile(file, "utf8")).trim()).toBe("a\nb");
+  await keys("Control", "w");
+  await rm(file);
 });
 
 it("opens a file by a double click, whatever waits to be saved", async () => {

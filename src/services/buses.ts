@@ -68,6 +68,11 @@ const settings = createBus<string>();
 export const requestSettings = settings.publish;
 export const subscribeSettings = settings.subscribe;
 
+/** For the list of all commands. */
+const commandLists = createBus<void>();
+export const requestCommands = commandLists.publish;
+export const subscribeCommands = commandLists.subscribe;
+
 const agents = createBus<string>();
 export const requestOpenAgent = (id: string): void => {
   if (id) agents.publish(id);

@@ -9,6 +9,14 @@ export interface EditorContext {
   full: string;
   /** In place of the selection. */
   insert(text: string): void;
+  /** What can be done in the text; nothing while it is hidden. */
+  commands(): EditorCommand[];
+}
+
+export interface EditorCommand {
+  id: string;
+  label: string;
+  run(): void;
 }
 
 type Provider = () => EditorContext | null;

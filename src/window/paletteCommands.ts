@@ -29,6 +29,7 @@ import { requestUpdateCheck } from "../services/updates.ts";
 import { getWorkspaceRoot } from "../services/workspace/index.ts";
 import { SETTINGS_ENTRIES } from "../settings/navigation.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
+import { codeCommands } from "./codeCommands.ts";
 import { showMainView } from "./mainView.ts";
 import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
 import { themeCommands } from "./themeCommands.ts";
@@ -90,6 +91,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: () => showRepositoryDialog("ssh"),
     },
     ...(getRemoteConnection() ? [closeConnectionCommand] : []),
+    ...codeCommands(),
     ...recentWorkspaceCommands(),
     ...themeCommands(),
     ...diffCommands,

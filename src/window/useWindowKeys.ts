@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { onCommandKey, useLatest } from "../app/popup/dismiss.ts";
-import { requestDockTool } from "../services/buses.ts";
+import { requestDockTool, subscribeCommands } from "../services/buses.ts";
 import { moduleForShortcut } from "../services/modules/index.ts";
 import { getDock, setDockOpen, toggleDockTerminal } from "../workbench/index.ts";
 import { threadAt } from "./tiles.ts";
@@ -24,6 +24,11 @@ export function useWindowKeys(targets: KeyTargets): void {
     };
     return onCommandKey(onKey, { yielding: () => (latest.current.paletteOpen ? 1 : 0) });
   }, [latest]);
+  const { shown } = targets;
+  useEffect(
+    () => (shown ? subscribeCommands(() => latest.current.setPaletteOpen(true)) : undefined),
+    [shown, latest],
+  );
 }
 
 function actOnKey(

@@ -3,6 +3,7 @@
  * it: it is larger than all the rest of the window.
  */
 import { loader } from "@monaco-editor/react";
+import { requestCommands } from "../../services/buses.ts";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
@@ -37,6 +38,8 @@ function setUp(editor: CodeEditor): CodeEditor {
   indentTyped(editor);
   commentTags(editor);
   describeLanguages(editor);
+  // Its own list would be a second one, with keys that mean something else in this window.
+  editor.editor.registerCommand("editor.action.quickCommand", () => requestCommands());
   const defineThemes = () => {
     takePalette(editor);
     defineCustomEditorThemes(editor);

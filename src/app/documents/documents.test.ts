@@ -193,6 +193,15 @@ it("saves by itself what came back unsaved", async () => {
   await vi.waitFor(() => expect(read("later.txt")).toBe("YXstart\n"));
 });
 
+it("leaves a text of an old Mac its ends of lines", async () => {
+  writeFileSync(at("mac.txt"), "a\rb\rc\r");
+  const document = await open("mac.txt");
+  type(document, "X", 2);
+  type(document, "new\n", 3);
+  await document.save({ formatted: document.model.getValue() });
+  expect(read("mac.txt")).toBe("a\rXb\rnew\rc\r");
+});
+
 it("leaves every line the end that it has", async () => {
   writeFileSync(at("mixed.txt"), "\ufeffa\r\nb\nc\r\nd\n");
   const document = await open("mixed.txt");

@@ -162,9 +162,9 @@ export class TextDocument {
   save({ overwrite = false, formatted = "" } = {}): Promise<void> {
     clearTimeout(this.#saveTimer);
     const version = this.model.getAlternativeVersionId();
-    // Of several kinds of line ends each stays where it is, and so does the mark with which some texts begin.
+    // Of several kinds of line ends each stays where it is, as do an old Mac's, and the mark with which some texts begin.
     const isUniform =
-      !/^\ufeff/.test(this.text) && !(/\r\n/.test(this.text) && /(?:^|[^\r])\n/.test(this.text));
+      !/^\ufeff|\r(?!\n)/.test(this.text) && !(/\r\n/.test(this.text) && /(?:^|[^\r])\n/.test(this.text));
     const isOther = isUniform && formatted !== "" && formatted !== this.text;
     return this.#inTurn(() => this.#save(overwrite, isOther ? { text: formatted, version } : null));
   }

@@ -52,8 +52,9 @@ export class TextHistory {
   readonly #onLeftOut: () => void;
   /** The texts for which steps were made, where others have written since: by the way that the step goes from there. */
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
-
+  /** Steps that are no work of the user's. */
   readonly #formats = new WeakSet<Step>();
+  /** The code editor's own ways. */
   readonly #steps: Record<Way, () => void | Promise<void>>;
 
   /** `onLeftOut`: a step couldn't be gone, as others have changed the same lines. */

@@ -64,6 +64,7 @@ async function showDiff(
     theme: editorThemeName(),
   });
   diff.setModel({ original, modified });
+  diff.revealFirstDiff();
   const stopTheme = onThemeChange(() => editor.setTheme(editorThemeName()));
   return {
     setPrefs: (next) => diff.updateOptions(diffEditorOptions(next)),

@@ -1,6 +1,8 @@
-import { lazy, Suspense, useState } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { CommandPalette } from "../../app/palette/CommandPalette.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { useWasShown } from "../../app/useWasShown.ts";
+import { subscribeCommands } from "../../services/buses.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
 import { openEditorTab, QuickOpen } from "../../workbench/index.ts";
 import { useSignOut } from "../AccountMenu.tsx";
@@ -31,6 +33,8 @@ export function EditorView(props: EditorViewProps) {
     openFiles: () => setDialog("files"),
     openCommands: () => setDialog("commands"),
   });
+  const latest = useLatest(setDialog);
+  useEffect(() => (shown ? subscribeCommands(() => latest.current("commands")) : undefined), [shown, latest]);
   return (
     <>
       {wasShown && (

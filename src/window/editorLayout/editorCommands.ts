@@ -1,6 +1,7 @@
 /** What the palette of the editor layout offers. */
 import type { PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { requestSettings } from "../../services/buses.ts";
+import { codeCommands } from "../codeCommands.ts";
 import { showMainView } from "../mainView.ts";
 import { themeCommands } from "../themeCommands.ts";
 import { recentWorkspaceCommands, workspaceCommands } from "../workspaceCommands.ts";
@@ -108,6 +109,7 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
   ];
   return [
     ...commands.map((command) => ({ ...command, section: SECTION })),
+    ...codeCommands(),
     ...recentWorkspaceCommands(),
     ...themeCommands(),
   ];

@@ -7,7 +7,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
 import { useAnswer } from "../../app/useAnswer.ts";
-import { setEditorContextProvider } from "../../services/editorContext.ts";
+import { type EditorCommand, setEditorContextProvider } from "../../services/editorContext.ts";
 import { readHeadVersion } from "../../services/git/diff.ts";
 import { onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { installLanguageServices } from "../language/index.ts";
@@ -17,7 +17,7 @@ import { dropEarlyKeys, enterText } from "./earlyKeys.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import { isStillWanted, type LineReveal } from "./lineReveal.ts";
-import { keepView, restoreView } from "./viewStates.ts";
+import { followView, restoreView } from "./viewStates.ts";
 import { attachVimKeys } from "./vimKeys.ts";
 
 interface CodeViewProps {
@@ -108,12 +108,7 @@ export function CodeView(props: CodeViewProps) {
     // The widget forgets to look, and Tab would write a word into a text that begins with its caret.
     widget.createContextKey("atEndOfWord", false);
     restoreView(place, widget);
-    const keep = () => keepView(place, widget);
-    window.addEventListener("pagehide", keep);
-    return () => {
-      window.removeEventListener("pagehide", keep);
-      keep();
-    };
+    return followView(place, widget);
   }, [widget, document]);
 
   useEffect(() => {
@@ -159,6 +154,24 @@ export function CodeView(props: CodeViewProps) {
   );
 }
 
+/** Opens the list that asks for them. */
+const LIST = "editor.action.quickCommand";
+
+function commandsOf(widget: editor.IStandaloneCodeEditor): EditorCommand[] {
+  if (!widget.getDomNode()?.checkVisibility()) return [];
+  return widget
+    .getSupportedActions()
+    .filter(({ id, label }) => label && id !== LIST)
+    .map(({ id, label }) => ({
+      id,
+      label,
+      run: () => {
+        widget.focus();
+        void widget.getAction(id)?.run();
+      },
+    }));
+}
+
 /** null once the widget has gone. */
 function contextOf(widget: editor.IStandaloneCodeEditor, path: string) {
   const [model, selection] = [widget.getModel(), widget.getSelection()];
@@ -174,5 +187,6 @@ function contextOf(widget: editor.IStandaloneCodeEditor, path: string) {
       widget.pushUndoStop();
       widget.focus();
     },
+    commands: () => commandsOf(widget),
   };
 }

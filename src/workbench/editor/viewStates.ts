@@ -25,7 +25,29 @@ const addressOf = ({ root, path }: FilePlace) => joinPath(root, path);
 const places = new Map<string, Places>();
 const MAX_TEXTS = 30;
 
-export function keepView(place: FilePlace, widget: editor.IStandaloneCodeEditor): void {
+const PAUSE_MS = 500;
+
+/** Keeps it while the user moves on, too: a page may end without a word. Answers how to stop. */
+export function followView(place: FilePlace, widget: editor.IStandaloneCodeEditor): () => void {
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  const keep = () => {
+    clearTimeout(waiting);
+    waiting = undefined;
+    keepView(place, widget);
+  };
+  const keepSoon = () => {
+    waiting ??= setTimeout(keep, PAUSE_MS);
+  };
+  const listeners = [widget.onDidChangeCursorPosition(keepSoon), widget.onDidScrollChange(keepSoon)];
+  window.addEventListener("pagehide", keep);
+  return () => {
+    window.removeEventListener("pagehide", keep);
+    for (const listener of listeners) listener.dispose();
+    keep();
+  };
+}
+
+function keepView(place: FilePlace, widget: editor.IStandaloneCodeEditor): void {
   const [address, state, model] = [addressOf(place), widget.saveViewState(), widget.getModel()];
   if (!state || !model) return;
   states.set((all) =>

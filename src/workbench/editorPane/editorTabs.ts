@@ -68,10 +68,13 @@ export function openEditorTab(path: string, root = "", line?: number, column?: n
 /** The user goes on in its text, where they were. */
 export const enterEditorTab = (file: FilePlace): void => view.set((now) => openTab(now, file, revealAt()));
 
-/** As `enterEditorTab`, unless a line of it was asked for just now. Answers whether a file is shown. */
+/**
+ * As `enterEditorTab`, unless a line of it was asked for just now. At the start only the file in which the user was gets the
+ * keys. Answers whether a file is shown.
+ */
 export function enterShownFile(): boolean {
-  const { active, reveal } = view.get();
-  if (active && !(reveal && isStillWanted(reveal))) view.set({ reveal: revealAt() });
+  const { active, reveal = AT_START } = view.get();
+  if (active && !isStillWanted(reveal)) view.set({ reveal: revealAt() });
   return active !== null;
 }
 
@@ -101,8 +104,8 @@ export function followWorkspaceTabs(): () => void {
     const { activity } = view.get();
     const next = stored
       ? tabsOfState(stored)
-      : keepOnlyTabs(view.get(), view.get().tabs.filter(isInOpenFolder));
-    view.set({ reveal: AT_START, ...next, activity: asActivity(stored?.activity) ?? activity });
+      : { ...keepOnlyTabs(view.get(), view.get().tabs.filter(isInOpenFolder)), reveal: AT_START };
+    view.set({ ...next, activity: asActivity(stored?.activity) ?? activity });
     void dropMissingFiles();
   };
   // Opening a workspace closes the last one first: only what is open in the end counts.
@@ -136,11 +139,15 @@ function tabsOfState(state: NonNullable<ReturnType<typeof loadViewState>>): TabL
   const placeOf = ({ path, root }: FilePlace) => ({ path, root: root || getWorkspaceRoot() });
   const tabs = state.tabs.map(placeOf);
   const wanted = placeOf({ path: state.activePath ?? "", root: state.activeFileRoot });
-  return { tabs, active: tabs.find((tab) => isSameFile(tab, wanted)) ?? tabs.at(-1) ?? null };
+  const active = tabs.find((tab) => isSameFile(tab, wanted));
+  // Keys that were meant for another text belong into none.
+  return active
+    ? { tabs, active, reveal: AT_START }
+    : { tabs, active: tabs.at(-1) ?? null, reveal: undefined };
 }
 
-/** Files that went away since are closed, unless the user has changes of their own in them. */
+/** Files that went away since are closed, unless the user has changes of their own in them. Keys for one belong into no other. */
 async function dropMissingFiles(): Promise<void> {
   const missing = await findMissingFiles(view.get().tabs);
-  for (const file of missing) if (!findUnsavedText(file)) closeEditorTab(file);
+  for (const file of missing) if (!findUnsavedText(file)) view.set((now) => closeTab(now, file));
 }

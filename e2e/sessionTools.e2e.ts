@@ -5,7 +5,15 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, openProject, pressElement, pressNamed, sayTo, signIn } from "./userSteps.ts";
+import {
+  chooseFolder,
+  openProject,
+  pressElement,
+  pressNamed,
+  sayTo,
+  signIn,
+  trustFolder,
+} from "./userSteps.ts";
 
 let app: Tarnwick;
 const at = (place: string) => path.join(app.home, place);
@@ -64,6 +72,7 @@ beforeAll(async () => {
   });
   await signIn(app);
   await openProject(app.page, at("shop"));
+  await trustFolder(app.page, at("shop"));
 });
 afterAll(() => app?.stop());
 

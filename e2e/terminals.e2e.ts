@@ -41,6 +41,7 @@ async function openIn(folder: string): Promise<void> {
 
 it("brings back the terminals that were open, each in its folder with a new shell", async () => {
   await runCommand(app.page, "new terminal");
+  // The first shell in a folder waits.
   await press("Trust Folder…");
   await press("Yes, trust folder");
   await app.page.waitForSelector(".dock .xterm textarea:focus");

@@ -4,6 +4,7 @@ import { clipLine } from "../../lib/format/clip.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { withoutImageText } from "../../services/controlPlane/index.ts";
 import { type Checkpoint, createCheckpoint, leftOutText } from "../../services/git/checkpoints.ts";
+import { mayUseSignIns } from "../../services/workspace/folderTrust.ts";
 import { promptsOf } from "../session/turns.ts";
 import type { SessionHead } from "../types.ts";
 
@@ -43,7 +44,8 @@ export async function checkpointTurn(
   turn: number,
 ): Promise<TurnCheckpoint> {
   const none = { ref: null, remark: "" };
-  if (!isLocalFolder(folder)) return none;
+  // Elsewhere the user would be asked in the middle of a conversation.
+  if (!isLocalFolder(folder) || !mayUseSignIns(folder)) return none;
   try {
     const id = `${session.id}-t${turn}-${Date.now()}`;
     const made = await createCheckpoint(id, folder, titleBefore(session, turn));

@@ -7,7 +7,7 @@ import "./askForTrust.css";
 const FOR_AGENTS =
   "Agents can read and modify files and run commands in this folder. Only continue if you trust its contents.";
 const FOR_GIT =
-  "What you want to do changes this repository, and git may run programs that lie in it. Only continue if you trust its contents: agents can then work here, too. You won't be asked again.";
+  "What you want to do changes this repository, and git may run programs that lie in it. Only continue if you trust its contents: agents can then work here, too.";
 
 /** The questions come up over the whole window and wait for their answer. */
 export const askForTrust = (root: string, reason = "", isForGit = false): Promise<boolean> =>

@@ -5,8 +5,10 @@ import { sendJson, startTestServer, type TestServer } from "../testing/httpServe
 import {
   createRepository,
   git,
+  refuseTrust,
   startTestWorkspace,
   type TestWorkspace,
+  trustWhenAsked,
   writeFiles,
 } from "../testing/localService.ts";
 import { memoryStorage } from "../testing/memoryStorage.ts";
@@ -142,6 +144,10 @@ test("going on with a run here keeps local edits and brings what is new", async 
   commit("two\n");
   writeFiles(clone, { "b.txt": "mine\n", fix: "mine too\n" });
   const run = { id: "1", state: "succeeded", repo_url: "example.org/acme/site", branch: "fix" };
+  const asked = refuseTrust();
+  await expect(checkoutCloudBranch(run)).rejects.toThrow("until you trust this folder");
+  expect(asked).toHaveLength(1);
+  trustWhenAsked();
   await checkoutCloudBranch(run);
   commit("three\n");
   await checkoutCloudBranch(run);

@@ -12,6 +12,7 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../testing/localService.ts";
+import { trustRoot } from "../workspace/folderTrust.ts";
 import { checkoutAgentBranch } from "./agentBranch.ts";
 import {
   checkoutBranch,
@@ -188,6 +189,9 @@ it("knows the remote's main branch also where the repository wasn't cloned", asy
   git(root, "push", "-q", "origin", "main:develop");
   git(origin, "symbolic-ref", "HEAD", "refs/heads/develop");
   git(root, "remote", "set-head", "origin", "--delete");
+  const asked = refuseTrust();
+  expect([await getHomeBranch(root), asked]).toEqual(["", []]);
+  trustRoot(root);
   expect(await getHomeBranch(root)).toBe("develop");
   git(root, "remote", "remove", "origin");
   expect(await getHomeBranch(root)).toBe("");

@@ -1,4 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { mayUseSignIns } from "../workspace/folderTrust.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { branchRef } from "./branchNames.ts";
 import { listWrittenInMerges } from "./ownMerges.ts";
 import { isOnGitHub } from "./remoteUrls.ts";
@@ -269,8 +271,10 @@ export async function getHomeBranch(root?: string): Promise<string> {
   if (!remote) return "";
   const branches = `refs/remotes/${remote}/`;
   const read = () => readGit(`symbolic-ref -q ${quoteShellArg(`${branches}HEAD`)}`, root);
+  // Views ask this by themselves, and the user would be asked first whether they trust the folder.
+  const mayAsk = mayUseSignIns(root || getWorkspaceRoot());
   const ask = () => runRemoteGit(`remote set-head ${quoteShellArg(remote)} --auto`, root);
-  const head = (await read()) || ((await ask()).ok && (await read())) || "";
+  const head = (await read()) || (mayAsk && (await ask()).ok && (await read())) || "";
   return head.trim().slice(branches.length);
 }
 

@@ -1,12 +1,9 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import { z } from "zod";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { shorten } from "../../../src/lib/shorten.ts";
-import { commandEnvironment } from "../../workspace/shell.ts";
+import { quietGit } from "../../workspace/quietGit.ts";
 import { defineTool, ToolError } from "../tool.ts";
 
-const run = promisify(execFile);
 const MAX_CHARACTERS = 60_000;
 
 export const readChangesTool = defineTool({
@@ -22,10 +19,7 @@ export const readChangesTool = defineTool({
   async run({ base, path }, { folders, ask, signal }) {
     if (base.startsWith("-")) throw new ToolError("base must be a branch or commit.");
     const only = path ? ["--", (await folders.open(path, "read", ask)).absolute] : ["--"];
-    const git = async (...args: string[]) => {
-      const options = { cwd: folders.root, env: commandEnvironment(), signal, maxBuffer: 64 * 1024 * 1024 };
-      return (await run("git", ["--no-pager", ...args], options)).stdout;
-    };
+    const git = async (...args: string[]) => (await quietGit(folders.root, args)).toString();
     try {
       const status = await git("status", "--short", "--branch", ...only);
       // A repository may name programs of its own for showing differences.
@@ -41,7 +35,7 @@ export const readChangesTool = defineTool({
       return shorten(`${status}\n${diff || "(no differences)"}`, MAX_CHARACTERS);
     } catch (error) {
       signal.throwIfAborted();
-      throw new ToolError((error as { stderr?: string }).stderr?.trim() || messageOf(error));
+      throw new ToolError(String((error as { stderr?: Buffer }).stderr ?? "").trim() || messageOf(error));
     }
   },
 });

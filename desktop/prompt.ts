@@ -35,7 +35,6 @@ const PAGE_SCRIPT = `
   document.getElementById("ok").onclick = () => answer(input.value);
   document.getElementById("cancel").onclick = () => answer(null);
   addEventListener("keydown", (event) => {
-    if (event.isComposing) return;
     if (event.key === "Escape") answer(null);
     else if (event.key === "Enter" && event.target === input) answer(input.value);
   });`;

@@ -1151,6 +1151,22 @@ it("closes a page that guards its text and is stuck", async () => {
   await page.waitForSelector(`${shown} .browser-frame`, { hidden: true });
 });
 
+it("loads the window anew, though a page in it is stuck", async () => {
+  const { page } = app;
+  const frame = await openInTab(`http://localhost:${portOf(site)}/comment?stuck`);
+  await frame?.locator("textarea").click();
+  await hasKeys(frame);
+  await page.keyboard.type("Brighter");
+  await computeForever(frame);
+  await page.focus(".composer textarea");
+  const loaded = page.waitForNavigation();
+  await runCommand(page, "reload window");
+  await pressNamed(page, "Leave");
+  await loaded;
+  await page.waitForSelector(`${shown} .browser-frame`);
+  await closeTab(await page.$(".dock-tab.is-active button"));
+});
+
 it("loads pages again after one that computes without end", async () => {
   const { page } = app;
   const address = `http://localhost:${portOf(site)}/`;

@@ -1,7 +1,7 @@
 /** A morning in the editor layout: files, search, an edit by the model, a checkpoint, and the next start. */
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import type { ElementHandle, KeyInput } from "puppeteer-core";
@@ -78,6 +78,22 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(lamp).toBe(`// Lights the coast\n${LAMP}`);
   await goToFile("readme");
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
+});
+
+it("goes on with a name whose letters are still being chosen, as on a Mac", async () => {
+  const { page } = app;
+  const browser = await page.createCDPSession();
+  await press("New File");
+  await page.waitForSelector('[aria-label="New file name"]:focus');
+  await browser.send("Input.imeSetComposition", { text: "とうだい", selectionStart: 4, selectionEnd: 4 });
+  const enter = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 229 };
+  await browser.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...enter });
+  await browser.send("Input.insertText", { text: "灯台" });
+  await keys("Enter");
+  await soon(() => readdir(project)).toContain("灯台");
+  expect(await readdir(project)).not.toContain("とうだい");
+  await soon(tabs).toContain("灯台*");
+  await keys("Control", "w");
 });
 
 async function openNew(name: string, text: string): Promise<string> {

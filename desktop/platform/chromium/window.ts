@@ -1,7 +1,7 @@
 /** One window: an `--app` window of the browser with its page. */
 import type { Protocol } from "puppeteer-core";
 import { bridgeTable } from "../../../src/lib/bridge.ts";
-import { ASKING_FRAME, PANE_FRAME } from "../../../src/lib/framedPage.ts";
+import { ASKING_FRAME } from "../../../src/lib/framedPage.ts";
 import { answerWithin } from "../../../src/lib/wait.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
@@ -21,6 +21,7 @@ import type {
 import type { Browser, CDPSession } from "./browser.ts";
 import type { BrowserWindow, Companion } from "./companion.ts";
 import { runEditCommand } from "./editCommand.ts";
+import { endLoading, frameNamed, runInHolder } from "./frameHolders.ts";
 import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";
 import type { RequestingWindow } from "./network.ts";
@@ -97,6 +98,7 @@ interface Connection extends OpenedWindow {
 
 /** A window that never stops computing goes all the same. */
 const LEAVE_MS = 5000;
+const DROP_MS = 1000;
 /** Shorter than whoever ends the application waits for all of it. */
 const END_MS = 2000;
 
@@ -123,29 +125,6 @@ async function enableScripts(session: CDPSession): Promise<void> {
     session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
   });
   await session.send("Runtime.enable");
-}
-
-/**
- * The browser tells a page nothing when a frame in it stays as it is, after a download for instance, so that it would
- * wait for the frame's next page forever.
- */
-const endLoading = (session: CDPSession, frameId: string): Promise<void> =>
-  runInHolder(session, frameId, 'this.dispatchEvent(new Event("load"))');
-
-/** Runs a script on the element that holds a frame. */
-async function runInHolder(session: CDPSession, frameId: string, script: string): Promise<void> {
-  const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId });
-  const { object } = await session.send("DOM.resolveNode", { backendNodeId });
-  const functionDeclaration = `function () { ${script}; }`;
-  await session.send("Runtime.callFunctionOn", { objectId: object.objectId, functionDeclaration });
-}
-
-/** The frame that the window's page knows by this name. */
-async function frameNamed(session: CDPSession, name: string): Promise<string | undefined> {
-  const expression = `document.querySelector("iframe[${PANE_FRAME}=" + CSS.escape(${JSON.stringify(name)}) + "]")`;
-  const { result } = await session.send("Runtime.evaluate", { expression });
-  if (!result.objectId) return undefined;
-  return (await session.send("DOM.describeNode", { objectId: result.objectId })).node.frameId;
 }
 
 let lastId = 0;
@@ -408,9 +387,16 @@ export function createChromiumWindow(
     };
     return question.isReload === isReload && question.answer;
   }
+  /** A web page that never stops computing would keep the window. */
+  async function dropPages(): Promise<void> {
+    isLetGo = true;
+    const expression = 'for (const frame of document.querySelectorAll("iframe")) frame.remove()';
+    const dropped = connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
+    await answerWithin(DROP_MS, Promise.resolve(dropped), undefined);
+  }
   /** Its documents learn that they end, unlike those of a browser that ends as a whole. */
   async function go(patience = LEAVE_MS): Promise<void> {
-    isLetGo = true;
+    await dropPages();
     connected?.session.send("Page.close").catch(() => {});
     if (connected) await answerWithin(patience, closed.promise, undefined);
     destroy();
@@ -470,7 +456,7 @@ export function createChromiumWindow(
     async reload({ ignoreCache = false, isByUser = false } = {}) {
       if (isByUser && !(await mayGo(true))) return;
       const { session } = await connection;
-      isLetGo = true;
+      await dropPages();
       await session.send("Page.reload", { ignoreCache });
     },
     setNavigationPolicy(next) {

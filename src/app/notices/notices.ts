@@ -25,8 +25,6 @@ interface QuestionTexts {
   message?: ReactNode;
   cancelLabel?: string;
   danger?: boolean;
-  /** Takes the question back when nobody has to answer it any more. */
-  signal?: AbortSignal;
 }
 export interface ConfirmOptions extends QuestionTexts {
   /** What the button does: "Delete", not "OK". */
@@ -133,7 +131,6 @@ export function chooseAction<T>(options: ChoiceOptions<T>): Promise<T | null> {
       questions.remove(id);
       resolve(value as T | null);
     };
-    options.signal?.addEventListener("abort", () => answer(null));
     questions.add({ ...options, id, answer });
   });
 }

@@ -89,7 +89,7 @@ export function CommandPalette({
       ArrowUp: () => setChosen((rows[active - 1] ?? current)?.id ?? null),
       Enter: () => run(current),
     };
-    const action = event.nativeEvent.isComposing ? undefined : actions[event.key];
+    const action = actions[event.key];
     if (!action) return;
     event.preventDefault();
     action();

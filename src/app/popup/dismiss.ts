@@ -41,8 +41,7 @@ function onPress(event: Event): void {
 const EDITOR_POPUPS = ":is(.find-widget, .suggest-widget, .parameter-hints-widget).visible";
 
 function onKey(event: KeyboardEvent): void {
-  // Escape also ends the composition of a character, which is none of our business.
-  if (event.key !== "Escape" || event.isComposing) return;
+  if (event.key !== "Escape") return;
   const editor = event.target instanceof Element ? event.target.closest(".monaco-editor") : null;
   if (editor?.querySelector(EDITOR_POPUPS)) return;
   event.stopPropagation();

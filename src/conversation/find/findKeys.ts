@@ -9,7 +9,6 @@ interface Actions {
 export const findKeys =
   ({ onStep, onClose }: Actions) =>
   (event: KeyboardEvent): void => {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") onStep(event.shiftKey ? -1 : 1);
     else if (event.key === "Escape") onClose();
     else return;

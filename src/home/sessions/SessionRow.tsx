@@ -198,7 +198,7 @@ function NameField({ session, onDone }: NameFieldProps) {
       onBlur={(event) => end(event.currentTarget.value)}
       onKeyDown={(event) => {
         event.stopPropagation();
-        if (event.key === "Enter" && !event.nativeEvent.isComposing) end(event.currentTarget.value);
+        if (event.key === "Enter") end(event.currentTarget.value);
         if (event.key === "Escape") end();
       }}
     />

@@ -57,7 +57,7 @@ const isShownAsItIs = (url: URL): boolean =>
   isDesktopApp() && url.protocol === (isLocal(url) ? "http:" : "https:");
 
 /** Not with a browser that is too old for it. Ends a script that holds up all pages of this host. */
-export const arePagesPrepared = ({ hostname }: URL) =>
+const arePagesPrepared = ({ hostname }: URL) =>
   getDesktopBridge()
     ?.window.prepareWebPages(hostname)
     .then(

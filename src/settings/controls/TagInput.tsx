@@ -18,7 +18,6 @@ export function TagInput({ label, tags, onChange, placeholder }: TagInputProps) 
     setText("");
   };
   const onKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter" || event.key === ",") {
       event.preventDefault();
       add();

@@ -71,7 +71,6 @@ export function InlineEdit({ document, range, hidden, onReview, ...props }: Inli
   };
   const onKey = (event: KeyboardEvent) => {
     const isField = event.target instanceof HTMLInputElement;
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Escape") onClose();
     else if (event.key === "Enter" && !(event.target instanceof HTMLButtonElement))
       isField ? void start() : apply();

@@ -65,7 +65,7 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
     else void files.run((root) => searchFileNames(fields, root));
   };
   const onKey = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && !event.nativeEvent.isComposing) run();
+    if (event.key === "Enter") run();
   };
   const { results } = kind === "text" ? texts : files;
   const rows =

@@ -101,8 +101,7 @@ export function useComposerAutocomplete({
   const handleKeyDown = (event: KeyboardEvent): boolean => {
     const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey || isComplete);
     const action = actions[event.key];
-    if (!auto.kind || suggestions.length === 0 || !action || isSubmit || event.nativeEvent.isComposing)
-      return false;
+    if (!auto.kind || suggestions.length === 0 || !action || isSubmit) return false;
     event.preventDefault();
     action();
     return true;

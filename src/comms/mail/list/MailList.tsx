@@ -39,7 +39,6 @@ export function MailList(props: MailListProps) {
     isIncomplete || (isEmpty && isLoading) ? "Loading…" : isEmpty && errors.length === 0 ? nothing : null;
 
   const onSearchKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") props.onSearch(text.trim());
     else if (event.key === "Escape") searchBox.current?.blur();
   };

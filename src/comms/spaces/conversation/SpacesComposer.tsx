@@ -47,7 +47,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
   const mentions = useMentions(field, (changed) => writeMessage(key, changed));
   const onKeyDown = (event: KeyboardEvent) => {
     if (mentions.takesKey(event)) return;
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     send();
   };

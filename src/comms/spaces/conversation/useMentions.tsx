@@ -51,7 +51,7 @@ export function useMentions(field: RefObject<HTMLTextAreaElement | null>, onChan
   };
   /** Answers whether the key was for the list. */
   const takesKey = (event: KeyboardEvent): boolean => {
-    if (suggestions.length === 0 || event.nativeEvent.isComposing || event.shiftKey) return false;
+    if (suggestions.length === 0 || event.shiftKey) return false;
     const step = { ArrowDown: 1, ArrowUp: suggestions.length - 1 }[event.key];
     const name = suggestions[chosen]?.text;
     if (step) setChosen((chosen + step) % suggestions.length);

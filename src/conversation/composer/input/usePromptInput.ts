@@ -172,7 +172,7 @@ function historyDirection(
   event: KeyboardEvent<HTMLTextAreaElement>,
   beyond: PromptInputOptions["historyBeyond"],
 ): "older" | "newer" | null {
-  if (event.shiftKey || event.nativeEvent.isComposing) return null;
+  if (event.shiftKey) return null;
   const { value, selectionStart, selectionEnd } = event.currentTarget;
   const isOutside = (rest: string) => (beyond === "start and end" ? rest === "" : !rest.includes("\n"));
   if (event.key === "ArrowUp" && isOutside(value.slice(0, selectionStart))) return "older";

@@ -41,7 +41,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
     onAnswered();
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     void submit();
   };

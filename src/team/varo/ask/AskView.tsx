@@ -44,7 +44,7 @@ export function AskView({ answersHere, hint, field }: AskViewProps) {
     void ask(text);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     submit();
   };

@@ -91,7 +91,7 @@ export function listenToKeys(
     return false;
   };
   const onBoardKeyDown = (event: KeyboardEvent) => {
-    const isTaken = event.defaultPrevented || event.altKey || event.isComposing;
+    const isTaken = event.defaultPrevented || event.altKey;
     if (isTaken || isWithin(event, OWN_KEYS)) return;
     if (handle(event)) event.preventDefault();
   };

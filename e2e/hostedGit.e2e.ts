@@ -12,6 +12,7 @@ import {
   pressElement,
   pressNamed,
   runCommand,
+  sayTo,
   signIn,
 } from "./userSteps.ts";
 
@@ -166,7 +167,7 @@ it("is cloned, pushed to and pulled from by the application's own buttons", {
     await runCommand(app.page, "clone from github");
     await press("Or paste a clone URL");
     const command = commands[way === "ssh" ? 1 : 0] ?? "";
-    await fillIn(app.page, ".modal input", command.replace("git clone ", ""));
+    await fillIn(app.page, ".modal input", command);
     await press("Clone");
     await chooseFolder(app.page, folder);
     await expect
@@ -208,4 +209,20 @@ it("opens a clone's pull request in Core", async () => {
   await runCommand(app.page, "source control");
   await pressElement(app.page, ".scm-pr");
   await shows(/rates → main/);
+});
+
+it("signs an agent's plain push in as well", async () => {
+  const git = (way: string, ...args: string[]) =>
+    execFileSync("git", ["-C", path.join(app.home, way, "ledger"), ...args], {
+      encoding: "utf8",
+      env: { ...process.env, HOME: app.home },
+    }).trim();
+  git("ssh", "remote", "set-url", "origin", git("https", "remote", "get-url", "origin"));
+  await runCommand(app.page, "new agent");
+  await sayTo(app.page, "run `git push origin rates:from-agent`");
+  await press("Yes, trust folder");
+  await press("Allow");
+  await expect
+    .poll(() => git("ssh", "branch", "--remotes", "--list", "origin/from-agent"), { timeout: 30_000 })
+    .toBe("origin/from-agent");
 });

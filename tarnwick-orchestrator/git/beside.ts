@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { GitOrder } from "../../src/lib/gitOrders.ts";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import { shortList } from "../../src/lib/shortList.ts";
 import { bytesOf, copyIndex, git, gitOnFiles, gitPath, listNames, tryGit } from "./git.ts";
 
@@ -11,6 +12,11 @@ const TRIES = 5;
 const MAX_SAID = 1500;
 
 const AS_TARNWICK = ["-c", "user.name=Tarnwick", "-c", "user.email=checkpoint@localhost"];
+
+function without(names: readonly string[], others: readonly string[]): string[] {
+  const gone = new Set(others);
+  return names.filter((name) => !gone.has(name));
+}
 
 /** What the user has changed beside a merge or the like, while that is ended or goes on. */
 class OwnChanges {
@@ -46,8 +52,15 @@ class OwnChanges {
 
   /** Joins them with the present texts. What doesn't fit stays among the stashes, and is answered. */
   bringBack(): readonly string[] {
-    const without = (names: readonly string[], others: readonly string[]) =>
-      names.filter((name) => !others.includes(name));
+    try {
+      return this.#bringBack();
+    } catch (error) {
+      console.error(messageOf(error));
+      return this.#names;
+    }
+  }
+
+  #bringBack(): readonly string[] {
     // Own lines in a file in conflict would pass for a part of the solution.
     let fitting = without(this.#names, this.#inConflict());
     while (fitting.length > 0) {
@@ -114,7 +127,8 @@ class OwnChanges {
     const concerned = listNames(["diff", "--name-only", "--no-renames", now, joined]);
     const written = new Set(listNames(["diff-files", "--name-only"], { ...this.#top, index }));
     const known = new Set(listNames(["ls-files"], { ...this.#top, index }));
-    const isThere = (name: string) => existsSync(Buffer.from(path.join(this.#top.cwd, name), "latin1"));
+    const isThere = (name: string) =>
+      existsSync(Buffer.concat([Buffer.from(`${this.#top.cwd}/`), Buffer.from(name, "latin1")]));
     const refused = concerned.filter((name) => (known.has(name) ? written.has(name) : isThere(name)));
     return refused.length > 0 ? refused : concerned;
   }
@@ -134,7 +148,8 @@ export function beside({ names, operation, act }: GitOrder<"beside">["order"]): 
       process.stdout.write(text);
       return status ?? 1;
     }
-    const files = shortList(names.filter((name) => left.includes(bytesOf(name))));
+    const kept = new Set(left);
+    const files = shortList(names.filter((name) => kept.has(bytesOf(name))));
     // Below git's hints for the next conflict nobody would see it, and a long text is shown without its beginning.
     process.stdout.write(
       `What you have changed in ${files} beside the ${operation} doesn’t fit any more. It is kept under Stashes.\n${text.slice(-MAX_SAID)}`,

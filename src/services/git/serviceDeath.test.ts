@@ -11,6 +11,7 @@ import { getOrchestratorBaseUrl, setOrchestratorOverride } from "../orchestrator
 import { createTrustedRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { commitAll, commitFiles } from "./commit.ts";
+import { continueRebase, markResolved } from "./conflicts.ts";
 
 const workspace = await openTestWorkspace();
 const present = getOrchestratorBaseUrl();
@@ -25,6 +26,22 @@ for line in 1 2 3; do echo "line $line"; echo "line $line" >&2; done
 rm .git/hook-runs .git/go-on
 `;
 
+async function openWithService(name: string, files: Record<string, string>) {
+  const root = createTrustedRepository(workspace, name, files);
+  const data = path.join(workspace.folder, `data-${name}`);
+  const { child, client } = await startServiceProcess({ base: "", root, data, remove: () => {} });
+  setOrchestratorOverride(client.base);
+  return { root, child };
+}
+
+function addHook(root: string, hook: string): void {
+  writeFiles(root, { [`.git/hooks/${hook}`]: HOOK });
+  chmodSync(path.join(root, ".git/hooks", hook), 0o755);
+}
+const runsHook = (root: string) =>
+  expect.poll(() => existsSync(path.join(root, ".git/hook-runs"))).toBe(true);
+const goOn = (root: string) => writeFileSync(path.join(root, ".git/go-on"), "");
+
 it.each(
   (["SIGKILL", "SIGTERM"] as const).flatMap((signal) =>
     ["chosen files", "all"].flatMap((which) =>
@@ -33,26 +50,43 @@ it.each(
   ),
 )("commits $which when the service gets a $signal in a $hook hook", async ({ signal, which, hook }) => {
   const name = `${signal}-${which.replace(" ", "-")}-${hook}`;
-  const root = createTrustedRepository(workspace, name, { "dates.ts": "1\n", "README.md": "mine\n" });
-  const data = path.join(workspace.folder, `data-${name}`);
-  const { child, client } = await startServiceProcess({ base: "", root, data, remove: () => {} });
-  setOrchestratorOverride(client.base);
-
-  const hookFile = path.join(root, ".git/hooks", hook);
-  writeFiles(root, { "dates.ts": "2\n", "dates2.ts": "new\n", [`.git/hooks/${hook}`]: HOOK });
-  chmodSync(hookFile, 0o755);
+  const { root, child } = await openWithService(name, { "dates.ts": "1\n", "README.md": "mine\n" });
+  writeFiles(root, { "dates.ts": "2\n", "dates2.ts": "new\n" });
+  addHook(root, hook);
   const files = which === "all" ? null : ["dates.ts", "dates2.ts"];
   const commit = files ? commitFiles("Dates", files, root) : commitAll("Dates", root);
   const answer = commit.catch(messageOf);
-  await expect.poll(() => existsSync(path.join(root, ".git/hook-runs"))).toBe(true);
+  await runsHook(root);
   await killProcess(child, signal);
   expect(await answer).toContain("goes on by itself");
 
-  writeFileSync(path.join(root, ".git/go-on"), "");
+  goOn(root);
   const left = () =>
     readdirSync(path.join(root, ".git")).filter((file) => /tarnwick|lock|hook-|go-on/.test(file));
   await expect.poll(() => [git(root, "status", "--short"), ...left()], { timeout: 10_000 }).toEqual([""]);
   // The user's next commit takes nothing back.
   git(root, "-c", "core.hooksPath=", "commit", "-q", "--allow-empty", "-m", "Mine");
   expect(git(root, "show", "HEAD:dates.ts", "HEAD:dates2.ts")).toBe("2\nnew\n");
+});
+
+it("brings the user's lines back though the service dies while a rebase goes on", async () => {
+  const { root, child } = await openWithService("rebase", { "a.txt": "1\n", "own.txt": "1\n" });
+  git(root, "checkout", "-qb", "feat");
+  writeFiles(root, { "a.txt": "feat\n" });
+  git(root, "commit", "-qam", "Feature");
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "a.txt": "main\n" });
+  git(root, "commit", "-qam", "Main");
+  expect(() => git(root, "rebase", "feat")).toThrow();
+  writeFiles(root, { "a.txt": "both\n", "own.txt": "own\n" });
+  await markResolved("a.txt", root);
+  addHook(root, "prepare-commit-msg");
+  const answer = continueRebase(root).catch(messageOf);
+  await runsHook(root);
+  expect(git(root, "stash", "list")).toContain("Your changes beside a rebase");
+  await killProcess(child, "SIGKILL");
+  await answer;
+  goOn(root);
+  const state = () => [git(root, "status", "--short", "--branch"), git(root, "stash", "list")];
+  await expect.poll(state, { timeout: 10_000 }).toEqual(["## main\n M own.txt\n", ""]);
 });

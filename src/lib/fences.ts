@@ -14,6 +14,9 @@ export function fenceOf(line: string): Fence | null {
   return marks ? { indent: indent.length, marks, label } : null;
 }
 
+/** Whether a block is open where a text ends. */
+export const isInFence = (before: string): boolean => (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
+
 export interface FirstBlock {
   label: string;
   inner: string;

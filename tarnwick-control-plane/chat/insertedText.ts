@@ -4,11 +4,11 @@ import {
   type Fence,
   fenceOf,
   firstBlock,
+  isInFence,
   mayAnnounceBlock,
   namesMarkdown,
   withoutGluedEnd,
 } from "../../src/lib/fences.ts";
-import { isInFence } from "../../src/lib/modelChat/thoughts.ts";
 
 export interface Place {
   language: string;

@@ -1,5 +1,5 @@
+import type { Spoken } from "../../src/lib/modelChat/answerText.ts";
 import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
-import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { whileSignedIn } from "../accounts/session.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { App, Group, Services } from "../group.ts";

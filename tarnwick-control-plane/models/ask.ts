@@ -1,8 +1,8 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { type ZodType, z } from "zod";
+import type { Spoken } from "../../src/lib/modelChat/answerText.ts";
 import { wholeText } from "../../src/lib/modelChat/requestAnswer.ts";
 import { halving, withLessBefore } from "../../src/lib/modelChat/saidBefore.ts";
-import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";

@@ -1,7 +1,7 @@
+import type { Spoken } from "../../src/lib/modelChat/answerText.ts";
 import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import { type AnswerOptions, type BookAnswer, requestAnswer } from "../../src/lib/modelChat/requestAnswer.ts";
 import { saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
-import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import type { ChatRequest, ModelServer } from "./modelServer.ts";
 

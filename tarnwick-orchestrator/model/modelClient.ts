@@ -1,8 +1,8 @@
+import type { Spoken } from "../../src/lib/modelChat/answerText.ts";
 import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.ts";
 import { messagesFor } from "../../src/lib/modelChat/messages.ts";
 import { readReply } from "../../src/lib/modelChat/readReply.ts";
 import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
-import type { Spoken } from "../../src/lib/modelChat/thoughts.ts";
 import { costOf, PRICE_HEADER, type Price, SEEN_HEADER, usageOf } from "../../src/lib/modelChat/usage.ts";
 import { SERVER_AWAY } from "../../src/lib/serverAway.ts";
 import { MOST_SILENCE_MS, patientFetch } from "../../system/wayOut.ts";

@@ -1,5 +1,5 @@
+import type { Spoken } from "./answerText.ts";
 import { BROKEN_OFF, ReplyFailure, type ReplyReader } from "./replyReader.ts";
-import type { Spoken } from "./thoughts.ts";
 
 /** Some servers keep the connection open behind their last word; only counts may still come. */
 const MOST_QUIET_MS = 5000;

@@ -1,15 +1,14 @@
 /** The one reader of model answers: whatever a server with the common chat interface sends, and however. */
 import { createSseParser } from "../sse.ts";
+import { AnswerText, type Spoken } from "./answerText.ts";
 import { argumentsText, CallGatherer, newCallId, type ToolCall } from "./calls.ts";
 import { EndWatch } from "./endless.ts";
 import { type Members, mergeMembers } from "./members.ts";
 import { errorInReply, serverErrorText } from "./serverError.ts";
-import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
-import { TurnEnd } from "./turnEnd.ts";
 import { readUsage, type Usage } from "./usage.ts";
 import {
   beginsCall,
-  CallWatch,
+  callsBeforeWords,
   callsBetweenWords,
   callsInThoughts,
   looksLikeCall,
@@ -106,11 +105,8 @@ const WITHHELD = /filter|safety|sensitive|recitation|block|prohibited|refus|viol
 export class ReplyReader {
   readonly #options: ReaderOptions;
   readonly #events = createSseParser({ lines: true });
-  readonly #thoughts: ThoughtSplitter;
+  readonly #answer: AnswerText;
   readonly #calls: CallGatherer;
-  readonly #watch: CallWatch | null;
-  readonly #asked: string;
-  #turn: TurnEnd;
   readonly #others: Members = {};
   /** The body, as long as it may be one record instead of a stream. */
   #whole: string | null = "";
@@ -131,11 +127,12 @@ export class ReplyReader {
   constructor(options: ReaderOptions = {}) {
     this.#options = options;
     this.#written = new EndWatch(options.window);
-    this.#asked = options.asked ? JSON.stringify(options.asked) : "";
-    this.#turn = new TurnEnd(this.#asked);
     this.#calls = new CallGatherer(options.tools);
-    this.#thoughts = new ThoughtSplitter(options.startsThinking, this.#asked);
-    this.#watch = options.tools?.length ? new CallWatch() : null;
+    this.#answer = new AnswerText({
+      startsThinking: options.startsThinking,
+      asked: options.asked ? JSON.stringify(options.asked) : "",
+      mayCall: Boolean(options.tools?.length),
+    });
   }
 
   /** What this part of the body says. */
@@ -160,12 +157,7 @@ export class ReplyReader {
     if (!this.isComplete && !this.#options.endsSilently) throw new ReplyFailure("broken", BROKEN_OFF);
     this.#expectGoodEnd();
     if (this.isCutOff && this.#written.isCircling) throw new ReplyFailure("endless", ENDLESS);
-    return [
-      ...spoken,
-      ...this.#listen(this.#thoughts.end(this.isCutOff)),
-      ...this.#readWritten(),
-      ...this.#keep(this.#turn.end()),
-    ];
+    return [...spoken, ...this.#endText()];
   }
 
   /** At the end: the text holds the record of a call. Whether it is one or only shows one, the model must say. */
@@ -200,12 +192,12 @@ export class ReplyReader {
 
   /** See `startsThinking`. */
   get opensUnheard(): boolean {
-    return this.#thoughts.opensUnheard;
+    return this.#answer.opensUnheard;
   }
 
   /** Nothing came but thoughts, and they have no end. */
   get onlyThought(): boolean {
-    return this.#text === "" && this.#thoughts.isThinking;
+    return this.#text === "" && this.#answer.isThinking;
   }
 
   /** What the server counted; null when it doesn't, or not yet. */
@@ -303,65 +295,72 @@ export class ReplyReader {
     const called = calls.map(({ function: call }) => (call?.name ?? "") + argumentsText(call?.arguments));
     if (!this.#written.add([apart, text, refusal, ...called].join("")))
       throw new ReplyFailure("endless", ENDLESS);
-    if (apart) this.#thoughts.thinksApart = true;
+    if (apart) this.#answer.thinksApart = true;
     this.#thought += apart;
     if (this.#options.isWork) this.#refusal += refusal ?? "";
     const said = text || (!this.#options.isWork && refusal) || "";
-    return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#thoughts.add(said) : [])];
+    return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#answer.add(said) : [])];
   }
 
   #listen(spoken: Spoken[]): Spoken[] {
-    return spoken.flatMap((part): Spoken[] => {
-      if ("retracted" in part) {
-        this.#text = "";
-        this.#turn = new TurnEnd(this.#asked);
-      }
-      if ("thinking" in part) this.#thought += part.thinking;
-      if (!("text" in part)) return [part];
-      return this.#say(this.#watch ? this.#watch.add(part.text) : part.text);
-    });
+    for (const part of spoken) {
+      if ("retracted" in part) this.#text = "";
+      else if ("text" in part) this.#text += part.text;
+      else this.#thought += part.thinking;
+    }
+    return spoken;
   }
 
-  #say(text: string): Spoken[] {
-    return this.#keep(this.#turn.add(text));
-  }
-
-  #keep(text: string): Spoken[] {
-    this.#text += text;
-    return text ? [{ text }] : [];
-  }
-
-  #readWritten(): Spoken[] {
-    const kept = this.#watch?.end() ?? "";
+  /** The rest of the text, and the calls that stand in it. */
+  #endText(): Spoken[] {
     const { tools = [], writesCalls } = this.#options;
-    const hasSaidNothing = !(this.#text + kept).trim() && !this.#callsApart && !this.isCutOff;
-    if (hasSaidNothing && tools.length > 0) return this.#call(callsInThoughts(this.#thought, tools));
-    const cutName = kept && this.isCutOff && looksLikeCall(kept, tools);
-    // Told to be unreadable, the model writes it anew in smaller parts.
-    if (cutName) return this.#call([{ name: cutName, arguments: kept }]);
-    const calls = readWrittenCalls(kept, tools);
-    if (calls && beginsCall(kept)) return this.#call(calls);
-    const mayCall = tools.length > 0 && !this.#callsApart;
-    const written = calls
-      ? { calls, words: "" }
-      : mayCall
-        ? callsBetweenWords(this.#text + kept, tools)
-        : null;
-    if (written && writesCalls) return this.#take(written);
-    if (!written && looksLikeCall(kept || this.#text, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
+    const hasSpoken = this.#text !== "";
+    const isCall = (text: string) =>
+      beginsCall(text) &&
+      (this.isCutOff ? looksLikeCall(text, tools) !== "" : readWrittenCalls(text, tools) !== null);
+    const rest = this.#listen(this.#answer.end(this.isCutOff, isCall));
+    const kept = this.#answer.calls;
+    if (kept) {
+      // Told to be unreadable, the model writes it anew in smaller parts.
+      const cut = { name: looksLikeCall(kept, tools), arguments: kept };
+      this.#call(this.isCutOff ? [cut] : (readWrittenCalls(kept, tools) ?? []));
+      return rest;
+    }
+    if (tools.length === 0 || this.#callsApart) return rest;
+    if (!this.#text.trim()) {
+      if (!this.isCutOff) this.#call(callsInThoughts(this.#thought, tools));
+      return rest;
+    }
+    const calls = readWrittenCalls(this.#text, tools);
+    const written = calls ? { calls, words: "" } : this.#callsAmongWords(tools);
+    if (written && writesCalls) {
+      const thoughts = rest.filter((part) => !("text" in part));
+      return [...thoughts, ...this.#take(written, hasSpoken)];
+    }
+    const { unread } = this.#answer;
+    // Who only writes about a call goes on with words.
+    const attempt = /[>\]}]\s*$/.test(unread) ? unread : this.#text;
+    if (!written && looksLikeCall(attempt, tools)) throw new ReplyFailure("unparsed", NO_PARSER);
     this.#unsure = written;
-    return this.#say(kept);
+    return rest;
   }
 
-  #take({ calls, words }: WrittenText): Spoken[] {
-    const retracted: Spoken[] = this.#text ? [{ retracted: true }] : [];
-    this.#text = "";
-    this.#turn = new TurnEnd(this.#asked);
-    return [...retracted, ...this.#say(words), ...this.#keep(this.#turn.end()), ...this.#call(calls)];
+  #callsAmongWords(tools: readonly string[]): WrittenText | null {
+    const { unread } = this.#answer;
+    const first = callsBeforeWords(unread, tools);
+    if (!first) return callsBetweenWords(this.#text, tools);
+    const written = unread.slice(0, unread.length - first.words.length);
+    return { calls: first.calls, words: this.#text.replace(written, () => "") };
   }
 
-  #call(calls: readonly WrittenCall[]): [] {
+  /** The words are what is left of the text. */
+  #take({ calls, words }: WrittenText, hasSpoken = true): Spoken[] {
+    this.#text = words;
+    this.#call(calls);
+    return [...(hasSpoken ? [{ retracted: true } as const] : []), ...(words ? [{ text: words }] : [])];
+  }
+
+  #call(calls: readonly WrittenCall[]): void {
     for (const call of calls) this.#calls.add({ id: newCallId(), function: call });
-    return [];
   }
 }

@@ -1,12 +1,12 @@
 /** The one way to a model's answer in words, for the gateway and for chats that go straight to this computer's models. */
 import { messageOf } from "../messageOf.ts";
+import type { Spoken } from "./answerText.ts";
 import type { ChatBody } from "./concessions.ts";
 import type { Manners } from "./manners.ts";
 import { readReply } from "./readReply.ts";
 import { ReplyFailure, ReplyReader } from "./replyReader.ts";
 import { type Conversation, showsImages, withoutImagesBefore } from "./saidBefore.ts";
 import { MORE_CONTEXT, saysNoImages, saysTooLong } from "./serverError.ts";
-import type { Spoken } from "./thoughts.ts";
 import { requestTokens, type Usage, usageOf } from "./usage.ts";
 
 export interface AskedRequest extends Conversation {

@@ -1,54 +1,18 @@
 /** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
 import { isRecord } from "../isRecord.ts";
-import { CALL_MARKS } from "./callMarks.ts";
+import { CALL_MARKS } from "./answerText.ts";
 import { knownName } from "./calls.ts";
-import { HeldText } from "./heldText.ts";
 import { endOfRecord } from "./recordEnd.ts";
-import { isQuoted } from "./thoughts.ts";
+import { readTaggedCalls } from "./taggedCalls.ts";
 import { parseWritten } from "./writtenJson.ts";
 
 export type WrittenCall = { name: string; arguments: unknown };
 /** Calls, and what else was said around them. */
 export type WrittenText = { calls: WrittenCall[]; words: string };
 
-/** The whole answer is the record of one call, fenced or not. */
-const BARE = ["{", "```json", "```tool_call"];
 const FENCE = /^```\w*\n([\s\S]*?)\n?```$/;
 
-/** Lets text through up to where a call begins; that part is kept. */
-export class CallWatch {
-  readonly #held = new HeldText();
-  #isKept = false;
-
-  add(text: string): string {
-    const held = this.#held;
-    held.text += text;
-    let ready = "";
-    while (!this.#isKept) {
-      if (held.isBlank) {
-        const beginning = held.text.trimStart();
-        this.#isKept = BARE.some((mark) => beginning.startsWith(mark));
-        if (this.#isKept || BARE.some((mark) => mark.startsWith(beginning))) break;
-      }
-      const next = held.upTo(CALL_MARKS);
-      ready += next.ready;
-      if (!next.mark) break;
-      this.#isKept = !isQuoted(held.before);
-      if (!this.#isKept) ready += held.release(next.mark.length);
-    }
-    return ready;
-  }
-
-  /** What was kept back. */
-  end(): string {
-    return this.#held.drop();
-  }
-}
-
-const TAGGED = /<tool_call>([\s\S]*?)(?:<\/tool_call>|(?=<tool_call>)|$)/g;
-const FUNCTION = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/g;
-const PARAMETER = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g;
-const KEY_AND_VALUE = /<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g;
+const TAGGED = /^<(tool_call|function|invoke|minimax:)/;
 
 const isOf = (tools: readonly string[], call: WrittenCall | null): boolean =>
   call !== null && tools.includes(knownName(call.name, tools));
@@ -58,6 +22,16 @@ export function readWrittenCalls(text: string, tools: readonly string[]): Writte
   const bare = text.trim();
   const calls = findCalls(FENCE.exec(bare)?.[1] ?? bare);
   return calls.length > 0 && calls.every((call) => isOf(tools, call)) ? (calls as WrittenCall[]) : null;
+}
+
+/** The calls with which a text begins, before words that the model should have left out. */
+export function callsBeforeWords(text: string, tools: readonly string[]): WrittenText | null {
+  if (!TAGGED.test(text)) return null;
+  const { calls, rest } = readTaggedCalls(text, parse);
+  const found = calls.flatMap(callsIn);
+  return found.length > 0 && found.every((call) => isOf(tools, call))
+    ? { calls: found as WrittenCall[], words: rest }
+    : null;
 }
 
 /** Those with which a model's thoughts end, when it forgot to end the thoughts first. */
@@ -128,25 +102,11 @@ function callsIn(value: unknown): (WrittenCall | null)[] {
   return [callOf(isRecord(called) ? called : value)];
 }
 
-function findCalls(given: string): (WrittenCall | null)[] {
-  const text = given
-    .replace(/<(\/?)invoke(?: name="([\w.-]+)")?>/g, (_, end, name) =>
-      end ? "</function>" : `<function=${name}>`,
-    )
-    .replace(/<parameter name="([\w.-]+)"[^>]*>/g, "<parameter=$1>");
-  if (text.includes("<function=")) {
-    return [...text.matchAll(FUNCTION)].map(([, name = "", body = ""]) => {
-      const values = [...body.matchAll(PARAMETER)].map(([, key, value]) => [key, value]);
-      // Others put one record there.
-      const isRecorded = values.length === 0 && body.trim() !== "";
-      return callOf({
-        name,
-        arguments: isRecorded ? (parse(body) ?? undefined) : Object.fromEntries(values),
-      });
-    });
+function findCalls(text: string): (WrittenCall | null)[] {
+  if (TAGGED.test(text)) {
+    const { calls, rest } = readTaggedCalls(text, parse);
+    return rest ? [] : calls.flatMap(callsIn);
   }
-  if (text.startsWith("<tool_call>"))
-    return [...text.matchAll(TAGGED)].map(([, body = ""]) => taggedCall(body));
   const named = /^\[TOOL_CALLS\]\s*([\w.-]+)\s*(?:\[ARGS\])?\s*(\{[\s\S]*\})$/.exec(text);
   if (named) return [callOf({ name: named[1], arguments: parse(named[2] ?? "") })];
   if (/^<(\|tool_call|\|channel|｜tool)/.test(text)) return markedCalls(text);
@@ -154,12 +114,6 @@ function findCalls(given: string): (WrittenCall | null)[] {
     text.replace(/^(\[TOOL_CALLS\]|<\|python_tag\|>|<\|START_ACTION\|>)/, "").replace(/<\|\w+\|>$/, ""),
   );
   return callsIn(value);
-}
-
-function taggedCall(body: string): WrittenCall | null {
-  const pairs = [...body.matchAll(KEY_AND_VALUE)].map(([, key = "", value]) => [key.trim(), value]);
-  if (pairs.length === 0) return callOf(parse(body));
-  return { name: body.slice(0, body.indexOf("<arg_key>")).trim(), arguments: Object.fromEntries(pairs) };
 }
 
 function callOf(value: unknown): WrittenCall | null {

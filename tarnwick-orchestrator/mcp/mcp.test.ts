@@ -623,7 +623,11 @@ test.each([
       if (id === undefined) return response.writeHead(request.method === "GET" ? 404 : 202).end();
       response.writeHead(200, { "content-type": "text/event-stream" });
       response.write(event);
-      if (method === "tools/call" && ++calls === 1) return request.socket.end();
+      if (method === "tools/call" && ++calls === 1) {
+        // An answer that ends with its first words counts as none.
+        await setTimeout(100);
+        return request.socket.end();
+      }
       const results: Record<string, object> = {
         initialize: {
           protocolVersion: "2025-06-18",

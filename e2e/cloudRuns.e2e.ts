@@ -65,6 +65,7 @@ it("goes on with what the user adds, and on this computer, where local edits sta
   await waitForText(".changed-files", "2 files changed");
   await waitForText(".thread", /more\.txt.*Completed/s);
   await press("Continue this work on this machine");
+  await press("Yes, trust folder");
   await waitForText(".toast", "site");
   await pressElement(app.page, ".toast button");
   expect(await readFile(path.join(project, "more.txt"), "utf8")).toMatch(/^more/);

@@ -137,6 +137,7 @@ async function play(seed: number): Promise<void> {
     onPushed: () => {},
     listWritten: () => [],
     conflicts: [],
+    noteConflicts: () => {},
   };
 
   const known = await commitAt(folder, "main");

@@ -64,13 +64,15 @@ export interface Sender<Where extends Folder = Scene> {
   onPushed(branch: string): void;
   /** Names of files that the agent has written with its tools. */
   listWritten(): string[];
-  /** Files in which the agent was asked to make one version of two. */
+  /** Files in which the agent has to make one version of two. */
   conflicts: readonly string[];
+  noteConflicts(files: readonly string[]): void;
 }
 
 /** What the agent has to see to first. */
 export type Problem =
-  | { kind: "conflicts"; files: string[] }
+  /** `areLeft`: others have done nothing new there. */
+  | { kind: "conflicts"; files: string[]; areLeft?: true }
   | { kind: "credentials"; leaks: Leak[] }
   | { kind: "refused"; reason: string; isNewBranch: boolean };
 
@@ -220,6 +222,8 @@ export async function catchUp(run: Sender, picture: Picture, mayAsk: boolean): P
   // Submodules stay as they lie there.
   const ground = await withFilesOf(copy, setup.tree, found, await linksIn(copy, found));
   const start = await beginAt(copy, tip, ground, others);
+  // Before they stand there: nobody may take them for the agent's work.
+  if (next.conflicts.length > 0) run.noteConflicts(next.conflicts);
   await layOut(scene, { files, found: start, branch: place.branch, own: picture.tree });
   run.save({ ...place, known: tip, found: start });
   return { ...next, files, merged: others };
@@ -336,7 +340,7 @@ export async function push(run: Sender, title: string, mayAsk: boolean): Promise
     await comeBack(scene, found, branch);
     const picture = await takePicture(scene, run.work(), run.listWritten());
     const marked = await findMarked(copy, picture.tree, [...picture.unmerged, ...run.conflicts]);
-    if (marked.length > 0) return { kind: "conflicts", files: marked };
+    if (marked.length > 0) return { kind: "conflicts", files: marked, areLeft: true };
     await takeAgentsBranch(run, picture);
     const now = await catchUp(run, picture, mayAsk);
     if (now.conflicts.length > 0) return { kind: "conflicts", files: now.conflicts };

@@ -20,8 +20,11 @@ export function requireWork({ progress }: Run): Work {
 }
 
 /** What was said last, in a line. */
-export const taskTitle = ({ request, progress: { task } }: Run): string =>
-  titleOf(task?.replace(NEWS_OF_PULL, "").replace(/^\s*- /, "") || subjectOf(request));
+export function taskTitle({ run, hide }: Pick<RunDesk, "run" | "hide">): string {
+  const { request, progress } = run();
+  const task = progress.task?.replace(NEWS_OF_PULL, "").replace(/^\s*- /, "");
+  return titleOf(hide(task || subjectOf(request)));
+}
 
 /** `site`: nothing of an open sandbox is needed to find out where the work belongs. */
 export function createSender<Where extends Pick<Site, "folder" | "secrets" | "signal">>(
@@ -57,5 +60,7 @@ export function createSender<Where extends Pick<Site, "folder" | "secrets" | "si
     get conflicts() {
       return desk.run().progress.conflicts ?? [];
     },
+    noteConflicts: (files) =>
+      desk.progress({ conflicts: [...new Set([...(desk.run().progress.conflicts ?? []), ...files])] }),
   };
 }

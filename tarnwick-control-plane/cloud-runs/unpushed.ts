@@ -23,7 +23,7 @@ const LONGEST_WORK_MS = 5 * 60_000;
 export async function leaveWork(sender: Sender, desk: RunDesk, site: Site): Promise<void> {
   const left = await tellLeft(site, sender, desk);
   if (left.length > 0) desk.tell("left_behind", {}, nameSome(left));
-  const problem = await push(sender, desk.hide(taskTitle(desk.run())), false)
+  const problem = await push(sender, taskTitle(desk), false)
     .then((found) => found && reasonOf(found))
     .catch((error: unknown) => {
       site.signal.throwIfAborted();
@@ -33,9 +33,9 @@ export async function leaveWork(sender: Sender, desk: RunDesk, site: Site): Prom
   if (problem) desk.tell("kept_unpushed", {}, `${nameSome(await listUnpushed(sender))}. ${problem}`);
 }
 
-/** In a sandbox of its own, since that of the work is closed. */
+/** In a sandbox of its own, since that of the work is closed. Somebody may wait for it: an outage is left to the next message. */
 export async function pushLeft(
-  services: RunServices,
+  { settings, ...others }: RunServices,
   account: Account,
   desk: RunDesk,
   chosen: RunEnvironment | null,
@@ -43,6 +43,7 @@ export async function pushLeft(
 ): Promise<void> {
   const run = desk.run();
   if (!run.progress.isPrepared || !run.progress.work || run.request.mode === "ask") return;
+  const services = { ...others, settings: { ...settings, pauses: { moment: [], outage: [] } } };
   const workplace = workplaceOf(run, chosen, folder);
   const signal = AbortSignal.timeout(LONGEST_WORK_MS);
   const sandbox = await openWorkplace(services, account, workplace, {});

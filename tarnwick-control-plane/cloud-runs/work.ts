@@ -107,7 +107,7 @@ export async function workOnRun(
         await newestCommit(await openSource(services, account, url, opening), branch, signal);
       if (request.mode !== "ask") {
         await takeOverFormer(siteNow(), desk);
-        trouble = await takeUp(createSender(services, account, desk, siteNow()), desk);
+        trouble = await takeUp(createSender(services, account, desk, siteNow()));
       }
     }
     signal.throwIfAborted();
@@ -129,17 +129,10 @@ export async function workOnRun(
 }
 
 /** Others may have gone on since the run ended. Answers what the agent has to see to first. */
-async function takeUp(run: Sender, desk: RunDesk): Promise<Trouble | null> {
+async function takeUp(run: Sender): Promise<Trouble | null> {
   try {
-    const before = run.conflicts;
-    const { conflicts } = await catchUp(
-      run,
-      await takePicture(run.scene, run.work(), run.listWritten()),
-      true,
-    );
-    const files = [...new Set([...before, ...conflicts])];
-    desk.progress({ conflicts: files });
-    return files.length > 0 ? { kind: "conflicts", files } : null;
+    await catchUp(run, await takePicture(run.scene, run.work(), run.listWritten()), true);
+    return run.conflicts.length > 0 ? { kind: "conflicts", files: [...run.conflicts] } : null;
   } catch (error) {
     // The agent can mend that, and what others have pushed is taken in when its work is.
     if (error instanceof UntakenFiles) return { kind: "untaken", reason: error.message };
@@ -204,7 +197,7 @@ async function workTillDelivered(task: Task): Promise<Outcome> {
     }
     const isAgain =
       trouble.kind === "conflicts"
-        ? trouble.files.some((file) => asked.includes(file))
+        ? trouble.areLeft && trouble.files.some((file) => asked.includes(file))
         : told.has(trouble.kind);
     if (isAgain) throw failure(409, reasonOf(trouble, environment?.name));
     desk.progress({ conflicts: trouble.kind === "conflicts" ? trouble.files : [] });
@@ -222,7 +215,7 @@ async function findTrouble(
   if (left.length > 0 && mayAskForLeft) return { kind: "left", names: left };
   if (left.length > 0) desk.tell("left_behind", {}, nameSome(left));
   try {
-    const problem = await push(sender, desk.hide(taskTitle(desk.run())), true);
+    const problem = await push(sender, taskTitle(desk), true);
     if (!problem) desk.progress({ conflicts: [] });
     return problem;
   } catch (error) {
@@ -231,11 +224,11 @@ async function findTrouble(
   }
 }
 
-export function reasonOf(trouble: Trouble, environment = "the environment"): string {
+export function reasonOf(trouble: Trouble, environment?: string): string {
   if (trouble.kind === "conflicts")
     return `Others have changed the same as this run. Both versions still stand in: ${trouble.files.join(", ")}`;
   if (trouble.kind === "credentials")
-    return `Nothing was pushed, because it would show credentials: ${leaksText(trouble.leaks)}. The work is kept: tell the agent what to write there instead. A mere setting, such as the name of a region, doesn't belong among the credentials. Remove it there before you start another run: Settings → Cloud Agents → “${environment}”.`;
+    return `Nothing was pushed, because it would show credentials: ${leaksText(trouble.leaks)}. The work is kept: tell the agent what to write there instead. A mere setting, such as the name of a region, doesn't belong among the credentials. Remove it there before you start another run: Settings → Cloud Agents${environment ? ` → “${environment}”` : ""}.`;
   if (trouble.kind === "left")
     return `Changes were left where nothing is pushed from: ${trouble.names.join(", ")}`;
   if (trouble.kind === "refused" && trouble.isNewBranch)
@@ -252,7 +245,7 @@ async function propose({ services, account, desk, site }: Task, sender: Sender, 
   const run = desk.run();
   const texts = {
     // A further one is about what was said last.
-    title: desk.hide(run.progress.work?.earlier ? taskTitle(run) : titleOf(subjectOf(request))),
+    title: run.progress.work?.earlier ? taskTitle(desk) : titleOf(desk.hide(subjectOf(request))),
     body,
     source: open.branch,
     target: open.target,

@@ -8,6 +8,6 @@ export interface RunSecret extends Secret {
 }
 
 /** What an environment itself carries for GitHub, under the names that GitHub's own programs read. */
-export const opensGithub = (name: string): boolean => name === "GITHUB_TOKEN" || name === "GH_TOKEN";
+const NAMES = ["GITHUB_TOKEN", "GH_TOKEN"];
 export const githubTokenIn = (secrets: readonly RunSecret[] = []): string | undefined =>
-  secrets.find(({ name }) => opensGithub(name))?.value;
+  secrets.find(({ name }) => NAMES.includes(name))?.value;

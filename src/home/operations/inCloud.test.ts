@@ -5,6 +5,7 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { createRepository, git } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { session } from "../testing/sessions.ts";
 import { startInCloud } from "./inCloud.ts";
 
@@ -20,6 +21,7 @@ test("a cloud agent begins on the branch that is checked out, which may have to 
   git(root, "remote", "add", "origin", origin);
   git(root, "checkout", "-qb", "brighter");
   git(root, "push", "-q", "origin", "brighter");
+  trustRoot(root);
   const start = () => startInCloud(session({ workspaceRoot: root }), "Go on.");
   expect(await start()).toContain("started on brighter");
   git(origin, "branch", "-D", "brighter");

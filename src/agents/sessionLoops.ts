@@ -1,4 +1,4 @@
-/** Messages that are sent to a session again and again while it is idle. The agents home sends them. */
+/** Messages that are sent to a session again and again while it is idle. The window sends them. */
 import { createLocalStore } from "../services/localStore.ts";
 
 export interface SessionLoop {

@@ -4,7 +4,7 @@ import type { AgentSession } from "../agents/types.ts";
 import { showToast } from "../app/notices/notices.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
-import { useChatLookup, useGoalNudges, useSessionLoops } from "./automation/useAutomation.ts";
+import { useChatLookup } from "./automation/useAutomation.ts";
 import { HomeStart } from "./HomeStart.tsx";
 import type { HomeHost } from "./operations/homeHost.ts";
 import { useReadMarks } from "./sessions/useReadMarks.ts";
@@ -75,8 +75,6 @@ export function AgentsHome(props: AgentsHomeProps) {
   );
 
   const tiles = tilesOf(fleet.agents, selected, panes);
-  useSessionLoops(host);
-  useGoalNudges(host, fleet.agents);
   useChatLookup(host);
   useReadMarks(fleet, selected, tiles);
   return tiles.length > 0 ? (

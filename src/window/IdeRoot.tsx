@@ -6,6 +6,7 @@ import { showError, showToast } from "../app/notices/notices.ts";
 import { isCoveredByDialog, onCommandKey, onDialogsChange, useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
+import { useSessionAutomation } from "../home/automation/useAutomation.ts";
 import { CloudSpendLimitModal } from "../home/dialogs/CloudSpendLimitModal.tsx";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
@@ -150,6 +151,7 @@ export function IdeRoot() {
       <CloudSpendLimitModal />
       <CloudRuns />
       <AutomationTriggers />
+      <SessionAutomation />
     </>
   );
 }
@@ -157,6 +159,11 @@ export function IdeRoot() {
 const Settings = (props: Omit<ComponentProps<typeof SettingsWindow>, "onSignOut">) => (
   <SettingsWindow {...props} onSignOut={useSignOut()} />
 );
+
+function SessionAutomation() {
+  useSessionAutomation();
+  return null;
+}
 
 async function reopenLast(): Promise<void> {
   if (!resumeRemoteSsh() && !(await restoreWorkspace())) reopenLastRepo();

@@ -11,6 +11,7 @@ import {
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
 import { getHost } from "../../services/orchestrator/baseUrl.ts";
+import { AgreedText } from "../controls/AgreedText.tsx";
 import { confirmAction } from "../notices/notices.ts";
 import "./consent.css";
 
@@ -23,7 +24,7 @@ function LaunchSummary({ def }: { def: McpServerDef }) {
           ? `It runs this on ${getHost() || "your computer"}, with your rights:`
           : "It connects to this address:"}
       </p>
-      <pre className="consent-code selectable">{mcpLaunchText(def)}</pre>
+      <AgreedText className="consent-code" text={mcpLaunchText(def)} />
       {secrets.length > 0 && (
         <p>
           <strong>It gets these secrets from your keychain: {secrets.join(", ")}.</strong>
@@ -43,7 +44,7 @@ export const confirmCommand = (title: string, occasion: string, command: string)
     message: (
       <>
         <p>{occasion}</p>
-        <pre className="consent-code selectable">{command}</pre>
+        <AgreedText className="consent-code" text={command} />
       </>
     ),
     confirmLabel: "Install",

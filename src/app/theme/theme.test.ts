@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
+import { contrast } from "../../lib/color.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { deleteCustomTheme, saveCustomTheme } from "../../services/themes/customThemes.ts";
 import { followAppearance } from "./appearance.ts";
@@ -67,6 +68,18 @@ test.each([
   setTheme("dark");
   setTheme("custom:night");
   expect(document.getElementById("tw-custom-theme")?.textContent).toContain(`--muted: ${shown};`);
+  deleteCustomTheme("night");
+});
+
+test("errors are written in a colour that can be read, but keep their hue", () => {
+  const vars = { "--bg": "#292d3e", "--text": "#babed8", "--fail": "#ff537080", "--ok": "#c3e88d" };
+  saveCustomTheme({ id: "night", name: "Night", base: "dark", vars, rules: [], colors: {} });
+  setTheme("custom:night");
+  const style = document.getElementById("tw-custom-theme")?.textContent ?? "";
+  const fail = /--fail: (#\w+);/.exec(style)?.[1] ?? "";
+  expect(contrast(fail, "#292d3e")).toBeGreaterThanOrEqual(4.5);
+  expect(Number.parseInt(fail.slice(1, 3), 16)).toBeGreaterThan(Number.parseInt(fail.slice(3, 5), 16));
+  expect(style.toLowerCase()).toContain("--ok: #c3e88d;");
   deleteCustomTheme("night");
 });
 

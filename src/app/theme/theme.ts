@@ -74,6 +74,7 @@ const lightPreference = (): MediaQueryList | undefined =>
 const systemBase = (): ThemeBase => (lightPreference()?.matches ? "light" : "dark");
 
 const LEAST_CONTRAST = 3;
+const LEAST_FOR_SIGNALS = 4.5;
 
 /** `color` may let a part of the ground through. */
 function seenOn(back: string, color: string): string {
@@ -104,6 +105,21 @@ function withReadableMuted(vars: CustomTheme["vars"]): CustomTheme["vars"] {
   return { ...vars, "--muted": isReadable ? softer : `#${text}` };
 }
 
+const SIGNALS = ["--fail", "--warn", "--ok"];
+
+/** Colours of errors and the like are made for a line under the code; here, whole sentences are written in them. */
+function withReadableSignals(vars: CustomTheme["vars"]): CustomTheme["vars"] {
+  const [back, text] = ["--bg", "--text"].map((name) => normalizeHex6(vars[name]));
+  if (!back || !text) return vars;
+  const lifted = (color: string) =>
+    [0, 0.2, 0.4, 0.6, 0.8]
+      .map((share) => mixColors(seenOn(`#${back}`, color), `#${text}`, share))
+      .find((mixed) => contrast(mixed, `#${back}`) >= LEAST_FOR_SIGNALS) ?? `#${text}`;
+  return Object.fromEntries(
+    Object.entries(vars).map(([name, color]) => [name, SIGNALS.includes(name) ? lifted(color) : color]),
+  );
+}
+
 const STYLE_ID = "tw-custom-theme";
 
 /** Stands after the style sheet, so that its values win over every palette. */
@@ -112,7 +128,7 @@ function writeCustomThemeStyle(theme: CustomTheme | undefined): void {
   if (!theme) return;
   const style = document.createElement("style");
   style.id = STYLE_ID;
-  const vars = withReadableMuted(withReadablePanels(theme.vars));
+  const vars = withReadableSignals(withReadableMuted(withReadablePanels(theme.vars)));
   const lines = Object.entries(vars).map(([name, value]) => `  ${name}: ${value};`);
   style.textContent = `:root[data-theme] {\n${lines.join("\n")}\n}`;
   document.head.append(style);

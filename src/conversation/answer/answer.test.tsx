@@ -92,12 +92,22 @@ describe("a finished answer", () => {
     ["3. x", '<ol class="ap-md-list ap-md-ol" start="3">'],
     ["1. x", '<ol class="ap-md-list ap-md-ol"><li>'],
     ["a&nbsp;&lt;b&gt;", "a&nbsp;&lt;b&gt;"],
+    ["x?zone=a&region=eu&timestamp=5 &notit;", "x?zone=a&amp;region=eu&amp;timestamp=5 &amp;notit;"],
     ["[a](https://x.test)", '<a class="ap-link" href="https://x.test"'],
     ["[a](javascript:alert(1))", "<span"],
     ["![a](file:///etc/passwd)", '<p class="ap-md-p">a</p>'],
     ["- [x] done", 'checked=""'],
   ])("%j", (text, html) => {
     expect(htmlOf(text)).toContain(html);
+  });
+
+  test("two sources in a row are two links", () => {
+    render(<MarkdownView text={"So it is.[^1][^2]\n\n[^1]: https://a.test\n[^2]: https://b.test"} />);
+    const links = screen.getAllByRole("link").map((link) => [link.textContent, link.getAttribute("href")]);
+    expect(links).toEqual([
+      ["^1", "https://a.test"],
+      ["^2", "https://b.test"],
+    ]);
   });
 
   test("loads an image of the web only when the user asks for it", () => {

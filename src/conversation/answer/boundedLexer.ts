@@ -4,7 +4,7 @@
  * its lines; nor does a page draw tens of thousands of elements at once. What is beyond all that people write is shown
  * as it stands, or as several blocks.
  */
-import { Lexer, type Token, type TokensList } from "marked";
+import { getDefaults, Lexer, type Token, Tokenizer, type TokensList } from "marked";
 
 const MAX_DEPTH = 24;
 const MAX_MARKS = 1000;
@@ -94,4 +94,12 @@ export function fenceAfter(line: string, open: string): string {
 
 export const hasTooManyMarks = (text: string): boolean => (text.match(MARK)?.length ?? 0) > MAX_MARKS;
 
-export const readBlocks = (text: string): Token[] => new BoundedLexer().lex(text);
+/** "[^1][^2]" are two sources, not the words "^1" with a link to the second. */
+class SourceTokenizer extends Tokenizer {
+  override reflink(...[src, links]: Parameters<Tokenizer["reflink"]>): ReturnType<Tokenizer["reflink"]> {
+    return super.reflink(/^\[\^[^\]\s]+\](?=\[)/.exec(src)?.[0] ?? src, links);
+  }
+}
+
+export const readBlocks = (text: string): Token[] =>
+  new BoundedLexer({ ...getDefaults(), tokenizer: new SourceTokenizer() }).lex(text);

@@ -121,10 +121,12 @@ const MAX_TIP = 300;
 
 let decoder: HTMLTextAreaElement | undefined;
 
-/** "&nbsp;" and its like are characters, not tags. */
-function decodeEntities(text: string): string {
-  if (!text.includes("&")) return text;
-  decoder ??= document.createElement("textarea");
-  decoder.innerHTML = text.replaceAll("<", "&lt;");
-  return decoder.value;
-}
+/** "&nbsp;" and its like are characters, not tags. Without the ";" they are parts of addresses, as "&copy=1". */
+const decodeEntities = (text: string): string =>
+  text.replace(/&#?\w+;/g, (entity) => {
+    decoder ??= document.createElement("textarea");
+    decoder.innerHTML = entity;
+    const { value } = decoder;
+    // Browsers also know beginnings of names.
+    return value.length > 1 && value.endsWith(";") ? entity : value;
+  });

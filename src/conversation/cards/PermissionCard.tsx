@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { allowMcpTool, isMcpToolAllowlisted } from "../../agents/permissions/mcpAllowlist.ts";
+import { AgreedText } from "../../app/controls/AgreedText.tsx";
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
@@ -75,14 +76,14 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
           risk && <span className="request-tag">{RISK_LABELS[risk] ?? risk}</span>
         )}
       </header>
-      {detail && <p className="request-detail">{detail}</p>}
-      {!outcome && command && <pre className="request-command">{command}</pre>}
+      {detail && <AgreedText className="request-detail" text={detail} />}
+      {!outcome && command && <AgreedText className="request-command" text={command} />}
       {args.length > 0 && (
         <dl className="request-args">
           {args.map(([name, value]) => (
             <div key={name}>
               <dt>{name}</dt>
-              <dd data-tip={value}>{value}</dd>
+              <dd>{outcome ? value : <AgreedText text={value} />}</dd>
             </div>
           ))}
         </dl>

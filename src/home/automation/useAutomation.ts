@@ -1,19 +1,20 @@
-/** What goes on by itself while the home is shown. */
+/** What goes on by itself. */
 import { useEffect, useMemo } from "react";
 import { MAX_CONVERSATION, setChatLookup } from "../../agents/context/index.ts";
-import type { ListedSession } from "../../agents/types.ts";
+import { useFleet } from "../../agents/index.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
 import { searchRestingSessions, searchSessions, shortTranscript } from "../transcripts.ts";
 import { createGoalWatcher } from "./goalNudges.ts";
 import { startLoopTicker } from "./sessionLoopTicker.ts";
 
-export function useSessionLoops(host: HomeHost): void {
-  useEffect(() => startLoopTicker(() => host.fleet), [host]);
-}
-
-export function useGoalNudges(host: HomeHost, sessions: readonly ListedSession[]): void {
-  const watch = useMemo(() => createGoalWatcher(() => host.fleet), [host]);
-  useEffect(() => void watch(sessions), [watch, sessions]);
+/** Goes on while the window is open, whatever it shows: loops, and the care for goals. */
+export function useSessionAutomation(): void {
+  const fleet = useFleet();
+  const latest = useLatest(fleet);
+  useEffect(() => startLoopTicker(() => latest.current), [latest]);
+  const watch = useMemo(() => createGoalWatcher(() => latest.current), [latest]);
+  useEffect(() => void watch(fleet.agents), [watch, fleet.agents]);
 }
 
 /** Finds the conversations that prompts mention. */

@@ -5,6 +5,7 @@ import {
   onCommandApproval,
 } from "../../agents/permissions/gate.ts";
 import { allowCommandInProject } from "../../agents/permissions/rules.ts";
+import { AgreedText } from "../../app/controls/AgreedText.tsx";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
@@ -41,9 +42,11 @@ function ApprovalDialog({ request }: { request: ApprovalRequest }) {
         </>
       }
     >
-      <div className="approval-command selectable">
-        <HighlightedCode code={command} lang="bash" />
-      </div>
+      <AgreedText
+        className="approval-command"
+        text={command}
+        draw={(shown) => <HighlightedCode code={shown} lang="bash" />}
+      />
       <p className={`approval-note ${isDangerous ? "is-warn" : ""}`}>
         <span aria-hidden="true">{isDangerous ? "⚠️" : "✓"}</span>
         {reason || usualReason}

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { cpuTime } from "../../../system/testing/cpuTime.ts";
 import { ansi256Color } from "./colors.ts";
-import { parseAnsi } from "./parseAnsi.ts";
+import { parseAnsi, terminalText } from "./parseAnsi.ts";
 import { stripAnsi } from "./stripAnsi.ts";
 import { ansiStyleToCss, applySgrCodes } from "./style.ts";
 
@@ -53,9 +53,26 @@ test.each<[string, string[], unknown[]]>([
     ],
   ],
   ["titles leave no text", ["\x1b]0;t\x07a\x1b]0;t\x1b\\b"], [["ab", {}]]],
-  ["cursor movements are dropped", ["50%\r100%\x1b[2K\n\tx\x1b7"], [["50%100%\n\tx", {}]]],
+  ["other cursor movements are dropped", ["a\x1b[2Ab\n\tx\x1b7"], [["ab\n\tx", {}]]],
 ])("%s", (_name, texts, expected) => {
   expect(parse(...texts)).toEqual(expected);
+});
+
+test.each([
+  ["progress 1%\rprogress 2%\rprogress 10%\nDone", "progress 10%\nDone"],
+  ["first\nlong line\rshort\n", "first\nshortline\n"],
+  ["one\r\ntwo\r\n", "one\ntwo\n"],
+  ["a long text\r\x1b[Kok", "ok"],
+  ["loading\x1b[2K\x1b[1Gready\n", "ready\n"],
+  ["10%\r", "10%"],
+])("a line that is written anew stands there once: %j", (text, shown) => {
+  expect(terminalText(text)).toBe(shown);
+  const pieces = [...text].map((sign) => ({ text: sign, stream: "stdout" as const }));
+  expect(
+    parseAnsi(pieces)
+      .map((segment) => segment.text)
+      .join(""),
+  ).toBe(shown);
 });
 
 test.each<[number[], object]>([

@@ -35,11 +35,42 @@ function eraseLast(segments: AnsiSegment[]): void {
   if (!last.text) segments.pop();
 }
 
+/** Takes off what stands behind the last line break. */
+function takeLastLine(segments: AnsiSegment[]): AnsiSegment[] {
+  const line: AnsiSegment[] = [];
+  for (let last = segments.pop(); last; last = segments.pop()) {
+    const end = last.text.lastIndexOf("\n") + 1;
+    line.unshift({ ...last, text: last.text.slice(end) });
+    if (end === 0) continue;
+    segments.push({ ...last, text: last.text.slice(0, end) });
+    break;
+  }
+  return line.filter(({ text }) => text);
+}
+
+function behind(line: readonly AnsiSegment[], length: number): AnsiSegment[] {
+  let left = length;
+  return line.flatMap((segment) => {
+    const text = segment.text.slice(Math.max(0, left));
+    left -= segment.text.length;
+    return text ? [{ ...segment, text }] : [];
+  });
+}
+
 export function parseAnsi(chunks: readonly AnsiChunk[]): AnsiSegment[] {
   const segments: AnsiSegment[] = [];
   let style: AnsiStyle = {};
   /** A sequence that goes on in the next chunk. */
   let carry = "";
+  /** Of a line whose writing began anew: the new text takes the place of the old one, sign by sign. */
+  let covered: AnsiSegment[] = [];
+  const endLine = () => {
+    if (covered.length === 0) return;
+    const line = takeLastLine(segments);
+    const length = line.reduce((sum, { text }) => sum + text.length, 0);
+    segments.push(...line, ...behind(covered, length));
+    covered = [];
+  };
   for (const { text: chunk, stream } of chunks) {
     const text = carry + chunk;
     carry = "";
@@ -48,26 +79,56 @@ export function parseAnsi(chunks: readonly AnsiChunk[]): AnsiSegment[] {
       if (collected) segments.push({ text: collected, style, stream });
       collected = "";
     };
+    const write = (more: string) => {
+      const lineEnd = covered.length > 0 ? more.indexOf("\n") : -1;
+      if (lineEnd >= 0) {
+        collected += more.slice(0, lineEnd);
+        flush();
+        endLine();
+      }
+      collected += more.slice(Math.max(0, lineEnd));
+    };
+    const beginLine = () => {
+      flush();
+      endLine();
+      covered = takeLastLine(segments);
+    };
+    /** Only what is still covered stands behind the cursor. */
+    const eraseLine = (isWhole: boolean) => {
+      covered = [];
+      if (!isWhole) return;
+      flush();
+      takeLastLine(segments);
+    };
     let end = 0;
     for (const match of text.matchAll(SPECIAL)) {
       const [special, parameters, final, terminator, single] = match;
-      collected += text.slice(end, match.index);
+      write(text.slice(end, match.index));
       end = match.index + special.length;
       if (special.startsWith(ESC)) {
         if ((final ?? terminator ?? single) === "") {
           carry = special;
           break;
         }
+        if (final === "K") eraseLine(parameters === "2");
+        if (final === "G" && /^1?$/.test(parameters ?? "")) beginLine();
         if (final !== "m") continue;
         flush();
         style = applySgrCodes(style, sgrCodes(parameters ?? ""));
       } else if (special === "\b" || special === "\x7f") {
         if (collected) collected = collected.slice(0, -1);
         else eraseLast(segments);
-      }
+      } else if (special === "\r") beginLine();
     }
-    if (!carry) collected += text.slice(end);
+    if (!carry) write(text.slice(end));
     flush();
   }
+  endLine();
   return segments;
 }
+
+/** What a terminal would show of a text, without its colours. */
+export const terminalText = (text: string): string =>
+  parseAnsi([{ text, stream: "stdout" }])
+    .map((segment) => segment.text)
+    .join("");

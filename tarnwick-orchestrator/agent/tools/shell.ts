@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { terminalText } from "../../../src/lib/ansi/parseAnsi.ts";
 import { shorten } from "../../../src/lib/shorten.ts";
 import { isPlainRemoteGit } from "../../git/remoteCommand.ts";
 import type { CommandRun } from "../../workspace/commandRun.ts";
@@ -9,7 +10,7 @@ import { defineTool, ToolError } from "../tool.ts";
 const MAX_CHARACTERS = 30_000;
 
 function report(run: CommandRun): string {
-  const output = shorten(run.takeOutput().trimEnd(), MAX_CHARACTERS);
+  const output = shorten(terminalText(run.takeOutput()).trimEnd(), MAX_CHARACTERS);
   const state =
     run.exitCode === null
       ? `Still running in the background as ${run.id}. Use check_terminal to wait for it, read on or stop it.`

@@ -48,7 +48,7 @@ export function SkillPills({ agentId, onPickSkill }: Props) {
       {loop && (
         <RunningPill
           text={`↻ every ${formatLoopInterval(loop.everyMs)}`}
-          tip={`${loop.prompt}\nRuns so far: ${loop.runs}`}
+          tip={`${loop.prompt}\nRuns so far: ${loop.runs}\nGoes on while this window is open, whatever it shows`}
           removeLabel="Stop loop"
           onRemove={() => stopSessionLoop(agentId)}
         />

@@ -227,6 +227,22 @@ it("ends a line after a word that is whole already", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("offers the members of what is imported, and imports what is taken", async () => {
+  const beacon = path.join(project, "src", "beacon.ts");
+  await writeFile(beacon, "export const beaconLight = 1;\n");
+  const file = await openNew("mast.ts", 'import "./src/beacon";\nimport { lamp } from "./src/lamp";\n');
+  await keys("Control", "End");
+  await typeUntilOffered("lamp.", "::-p-text(apply)");
+  await type("name;\n");
+  await typeUntilOffered("beaconL", "::-p-text(beaconLight)");
+  await keys("Tab");
+  await soon(() => readFile(file, "utf8")).toMatch(
+    /import \{ beaconLight \} from [\s\S]*\nlamp\.name;\nbeaconLight$/,
+  );
+  await keys("Control", "w");
+  for (const name of [file, beacon]) await rm(name);
+});
+
 it("closes a quote, and leaves an apostrophe to its word", async () => {
   for (const [name, typed, whole] of [
     ["quotes.yml", "title: It's fine", "title: It's fine"],

@@ -287,3 +287,13 @@ export interface OfferList {
   /** There are more for the letters that may follow. */
   isIncomplete: boolean;
 }
+
+/** From where, how many characters, and what has come in their place. */
+export type TextChange = [offset: number, length: number, text: string];
+
+/** A text as a window sends it: whole, or by what has changed since it was sent under the name `base`. */
+export interface SentText {
+  text: string;
+  base?: string | undefined;
+  changes?: TextChange[] | undefined;
+}

@@ -8,6 +8,7 @@ import type { OfferList } from "../../src/lib/orchestratorApi.ts";
 import { BusyError, type LanguageServer, type TextPlace } from "../languages/languageServer.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import { lacksProjectCompiler } from "../languages/projectCompiler.ts";
+import { SentTexts } from "../languages/sentTexts.ts";
 import { findMissingTool } from "../languages/serverCommands.ts";
 import { SilentError } from "../languages/silence.ts";
 import { RequestError } from "../requestError.ts";
@@ -29,6 +30,8 @@ const rangeBody = z.object({ start: positionBody, end: positionBody });
 
 const placeBody = serverBody.extend({
   text: z.string(),
+  base: z.string().optional(),
+  changes: z.array(z.tuple([z.int().min(0), z.int().min(0), z.string()])).optional(),
   line: z.int().min(0),
   character: z.int().min(0),
   /** Texts of other files that the user has changed and not saved. */
@@ -85,13 +88,16 @@ const statusOf = (error: unknown) =>
 
 export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots): Hono {
   const routes = new Hono();
+  const sentTexts = new SentTexts();
 
   async function ask<T>(
     context: Context,
     question: (server: LanguageServer, place: TextPlace, more: More) => Promise<T>,
   ): Promise<Response> {
     const body = await readBody(context, placeBody);
-    const { lang, root, path: target, trusted, unsaved, text, line, character } = body;
+    const { lang, root, path: target, trusted, unsaved, line, character } = body;
+    const text = sentTexts.read(body);
+    if (text === undefined) throw new RequestError(409, "The text isn't known any more. Send it whole.");
     const folder = roots.resolve(root);
     const file = roots.resolvePath(root, target);
     const others = unsaved.map(({ path, content }) => [roots.resolvePath(root, path), content] as const);

@@ -44,13 +44,13 @@ export function commentTags(codeEditor: CodeEditor): void {
     const column = model.getLineFirstNonWhitespaceColumn(lineNumber) || 1;
     return askBetweenTags({ code, offset: model.getOffsetAt({ lineNumber, column }), isTyped });
   };
-  editor.registerCommand(COMMENT_LINE, async () => {
-    const widget = editor.getEditors().find((one) => one.hasTextFocus());
-    const [model, selections] = [widget?.getModel(), widget?.getSelections()];
-    if (!widget || !model || !selections?.[0]) return;
-    // The first answer takes a moment, in which somebody may have gone on.
-    const lines = widget.createDecorationsCollection(selections.map((range) => ({ range, options: {} })));
-    const isBetween = await isBetweenTags(model, selections[0]).catch(() => false);
+  const toggle = async (
+    widget: Editor.ICodeEditor,
+    model: Editor.ITextModel,
+    lines: Editor.IEditorDecorationsCollection,
+  ) => {
+    const [first] = lines.getRanges();
+    const isBetween = first && !model.isDisposed() && (await isBetweenTags(model, first).catch(() => false));
     const [meant, now] = [lines.getRanges(), widget.getSelections() ?? []];
     lines.clear();
     if (widget.getModel() !== model || meant.length === 0) return;
@@ -60,5 +60,14 @@ export function commentTags(codeEditor: CodeEditor): void {
     if (isBetween) toggleComments(widget, model, codeEditor);
     else await widget.getAction(COMMENT_LINE)?.run();
     if (hasMoved) widget.setSelections(now);
+  };
+  // An answer takes a moment, in which somebody may have gone on. The next one goes by the text that this one leaves.
+  let last = Promise.resolve();
+  editor.registerCommand(COMMENT_LINE, () => {
+    const widget = editor.getEditors().find((one) => one.hasTextFocus());
+    const [model, selections] = [widget?.getModel(), widget?.getSelections()];
+    if (!widget || !model || !selections) return;
+    const lines = widget.createDecorationsCollection(selections.map((range) => ({ range, options: {} })));
+    last = last.then(() => toggle(widget, model, lines)).catch(console.error);
   });
 }

@@ -10,7 +10,7 @@ import type {
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import type { OfferList } from "../../lib/orchestratorApi.ts";
+import type { OfferList, SentText } from "../../lib/orchestratorApi.ts";
 import { parentPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../workspace/changes.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
@@ -31,14 +31,15 @@ const SERVER_LANGUAGES: Record<string, string> = {
 export const SERVED_LANGUAGES = Object.keys(SERVER_LANGUAGES);
 
 /** A place in a text that may not be saved yet; lines and characters count from 0. */
-export interface LspPlace {
+export interface LspPlace extends SentText {
   /** Language id of the code editor. */
   language: string;
   path: string;
   root: string;
-  text: string;
   line: number;
   character: number;
+  /** The service doesn't know the text of which it was told the changes. */
+  onLost?: () => void;
   /** What stands in the editor of other files, and not yet on disk; their paths are relative to the root. */
   unsaved?: readonly SourceFile[];
 }
@@ -155,7 +156,7 @@ export class WaitingError extends Error {
 }
 
 /** As the service tells them. */
-const [BUSY, HANGS] = [503, 504];
+const [LOST, BUSY, HANGS] = [409, 503, 504];
 
 /** null when there is no server, or it has no answer. Rejects with a WaitingError when it may have one later. */
 async function askPatiently<T>(
@@ -179,6 +180,10 @@ async function askPatiently<T>(
     const body = { lang, ...rest, root, trusted, unsaved: others, ...more };
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, signal, base);
     if (reply.ok) return (await reply.json()) as T | null;
+    if (reply.status === LOST) {
+      place.onLost?.();
+      return null;
+    }
     if (reply.status === BUSY || reply.status === HANGS) throw new WaitingError(reply.status === HANGS);
     // The service knows by now when a server is there that can't serve.
     forgetHealth();
@@ -207,7 +212,8 @@ export const lspOffers = (
 export const lspWholeOffer = (
   place: LspPlace,
   offer: { list: number; index: number },
-): Promise<CompletionItem | null> => ask("offers", { ...place, text: "" }, { offer });
+): Promise<CompletionItem | null> =>
+  ask("offers", { ...place, text: "", base: undefined, changes: undefined }, { offer });
 
 /** What the call takes in which the place lies. */
 export const lspParameters = (place: LspPlace, signal: AbortSignal): Promise<SignatureHelp | null> =>

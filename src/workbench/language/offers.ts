@@ -2,6 +2,7 @@
 import type { languages as EditorLanguages, editor, IPosition, IRange } from "monaco-editor";
 import type { CompletionItem, MarkupContent, TextEdit } from "vscode-languageserver-protocol";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { documentOfModel } from "../../app/documents/documents.ts";
 import { wait } from "../../lib/wait.ts";
 import {
   type LspPlace,
@@ -12,7 +13,8 @@ import {
   SERVED_LANGUAGES,
 } from "../../services/orchestrator/languageServers.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
-import { editorRange, lspPlace } from "./places.ts";
+import { editorRange } from "./places.ts";
+import { forgetSent, sentText } from "./sentTexts.ts";
 import { withoutPictures } from "./strangersText.ts";
 
 type Kind = keyof typeof EditorLanguages.CompletionItemKind;
@@ -63,9 +65,19 @@ const toEdit = ({ range, newText }: TextEdit): editor.ISingleEditOperation & { t
 });
 
 /** These answers go by the text itself; what is typed elsewhere is known soon enough. */
-function placeAlone(model: editor.ITextModel, position: IPosition): LspPlace | null {
-  const place = lspPlace(model, position);
-  return place && { ...place, unsaved: [] };
+function placeAlone(model: editor.ITextModel, { lineNumber, column }: IPosition): LspPlace | null {
+  const document = documentOfModel(model);
+  return (
+    (document && {
+      ...document.place,
+      ...sentText(model),
+      language: model.getLanguageId(),
+      line: lineNumber - 1,
+      character: column - 1,
+      onLost: () => forgetSent(model),
+    }) ??
+    null
+  );
 }
 
 function markdownOf(text: string | MarkupContent | undefined, { root }: LspPlace) {

@@ -6,6 +6,7 @@ import { unsavedTextsIn } from "../../app/documents/unsavedTexts.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import type { LspPlace } from "../../services/orchestrator/languageServers.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
+import { wholeText } from "./sentTexts.ts";
 
 /** null for a text that is no file. */
 export function lspPlace(model: editor.ITextModel, position: IPosition): LspPlace | null {
@@ -14,7 +15,7 @@ export function lspPlace(model: editor.ITextModel, position: IPosition): LspPlac
     (document && {
       ...document.place,
       language: model.getLanguageId(),
-      text: model.getValue(),
+      ...wholeText(model),
       line: position.lineNumber - 1,
       character: position.column - 1,
       unsaved: unsavedTextsIn(document.place.root),

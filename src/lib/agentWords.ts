@@ -17,3 +17,6 @@ export const NOT_BEGUN = "This was not begun: the work was interrupted before.";
 
 /** Encloses what has changed of the instructions, in front of the user's words. */
 export const CHANGES_TAG = "changed_instructions";
+
+/** The label of an agent of whom there is nothing else to tell. */
+export const WORKING = "Working";

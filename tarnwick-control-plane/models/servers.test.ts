@@ -413,6 +413,18 @@ const works: [string, Behaviour][] = [
     "ends in the middle of a call",
     once((reply) => stream(reply, piece({ tool_calls: [call({ index: 0, id: "1" }, ARGS.slice(0, 9))] }))),
   ],
+  [
+    "ends to call a tool, and calls none",
+    once((reply) => stream(reply, piece({ content: "Let me write it:" }, "tool_calls") + line("[DONE]"))),
+  ],
+  [
+    "has a filter that dislikes what a tool gave",
+    refuses(
+      ({ body }) =>
+        body.messages.some(({ role, content }) => role === "tool" && /Created/.test(`${content}`)),
+      "The response was filtered due to the prompt triggering our content management policy.",
+    ),
+  ],
 ];
 
 async function run(does: Behaviour, options = {}): Promise<SessionEvent[]> {

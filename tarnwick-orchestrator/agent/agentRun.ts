@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { WORKING } from "../../src/lib/agentWords.ts";
 import { textTokens } from "../../src/lib/modelChat/textTokens.ts";
 import { requestTokens } from "../../src/lib/modelChat/usage.ts";
 import type { SessionEventFields } from "../../src/lib/sessionEvents.ts";
@@ -18,7 +19,7 @@ import {
 } from "../model/conversation.ts";
 import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/modelClient.ts";
 import { ModelError } from "../model/modelError.ts";
-import { compactConversation, cutTexts } from "./compaction.ts";
+import { compactConversation, cutTexts, cutTo } from "./compaction.ts";
 import { asNext, type Entry, type History } from "./history.ts";
 import { ANY_ROOM, serversTokens, type ToolRoom, withinRoom } from "./moreTools.ts";
 import { Repetition } from "./repetition.ts";
@@ -50,6 +51,13 @@ const ONLY_THOUGHT =
   "The model reached the limit of its answer before it said anything. Choose less reasoning, another model, or a longer answer in its server's settings.";
 const SHORTENED_MESSAGE =
   "Your message is too long for the model's context. The agent sees its beginning and end, and can read the rest in parts.";
+/** In place of a result. */
+const FILTERED_RESULT =
+  "(The model server's filter refused this result, so it was left out. Go on without it, and don't read it again.)";
+const FILTER_NOTICE =
+  "This goes on without what a tool has given last: the filter of the model's server refuses it.";
+/** Steps whose results are tried without, before the refusal counts. */
+const MOST_FILTERED = 3;
 const LONGEST_PAUSE_MS = 30_000;
 /** Of the window, for the tools of servers: the work needs the rest. */
 const TOOLS_SHARE = 0.3;
@@ -97,6 +105,8 @@ class AgentRun {
   #instructions: Instructions;
   /** Messages whose images the model's server has refused. */
   readonly #unseen = new Set<Entry>();
+  /** Results that its filter may dislike; they stay until the server has answered without them. */
+  readonly #filtered = new Set<Entry>();
   /** Tools that the model's server refuses. */
   readonly #spared = new Set<string>();
   /** For tools, once they were too many for the server or too long for the window. */
@@ -136,7 +146,7 @@ class AgentRun {
     let wasSilent = false;
     for (;;) {
       history.hear();
-      const { message, cutOff } = await this.#askModel();
+      const { message, cutOff, lacksCalls } = await this.#askModel();
       const text = messageText(message);
       if (text || message.tool_calls?.length) history.add(withReadableCalls(message));
       if (message.tool_calls?.length) {
@@ -156,6 +166,13 @@ class AgentRun {
           );
         continuations += 1;
         this.#tell("Your answer was cut off. Go on exactly where it stopped.");
+        continue;
+      }
+      if (lacksCalls && text && !wasSilent) {
+        wasSilent = true;
+        this.#tell("You wanted to call a tool, but no call came. Go on.");
+        context.emit("round_summary", {});
+        answer = "";
         continue;
       }
       if (!answer.trim()) {
@@ -188,6 +205,8 @@ class AgentRun {
     await runToolCalls(message, tools, context);
     this.#history.close(this.#repetition.note(this.#whatWasDone(message, tools)));
     this.#repetition.end(Date.now() - started);
+    // Else the last call would stand there as if it went on.
+    context.emit("status", { label: WORKING });
   }
 
   /** Each call, with what came of it where that tells whether it got further. */
@@ -216,6 +235,7 @@ class AgentRun {
       try {
         await this.#makeRoom();
         const { reply, isCut } = await this.#persist(() => this.#callModel(), this.#tokens());
+        this.#dropFiltered();
         if (!isCut || hasMissed || !this.#isMostlyConversation) return reply;
         // The model may not even have seen its task. From now on, the conversation is shortened before.
         hasMissed = true;
@@ -223,6 +243,8 @@ class AgentRun {
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
         if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
+        if (error.filtered && this.#leaveOutResults()) continue;
+        this.#filtered.clear();
         if (error.faultyTool && this.#spareTools(error.message)) continue;
         const isOverAllowance = isOver(error, this.#tokens());
         const isOverMinute = error.overMinute && this.#isMostlyConversation;
@@ -286,6 +308,37 @@ class AgentRun {
     const next = [older.filter(({ said }) => !said), older, shown].find(({ length }) => length > 0) ?? [];
     for (const entry of next) this.#unseen.add(entry);
     return next.length > 0;
+  }
+
+  /** Those of the newest step that still has some. False when they can't be the reason. */
+  #leaveOutResults(): boolean {
+    const { entries } = this.#history;
+    const isLeft = (entry: Entry) => entry.role === "tool" && !entry.said && !this.#filtered.has(entry);
+    const last = entries.findLastIndex(isLeft);
+    const step = entries.findLastIndex(({ role }, index) => index < last && role !== "tool");
+    const steps = new Set([...this.#filtered].map((entry) => this.#stepOf(entry)));
+    if (last < 0 || steps.size >= MOST_FILTERED) return false;
+    for (const entry of entries.slice(step + 1, last + 1)) if (isLeft(entry)) this.#filtered.add(entry);
+    return true;
+  }
+
+  #stepOf(result: Entry): number {
+    const { entries } = this.#history;
+    const at = entries.indexOf(result);
+    return entries.findLastIndex(({ role }, index) => index < at && role !== "tool");
+  }
+
+  #dropFiltered(): void {
+    if (this.#filtered.size === 0) return;
+    const isFiltered = (entry: Entry) => this.#filtered.has(entry);
+    const without = cutTo(
+      this.#history.entries,
+      (entry) => (isFiltered(entry) ? 0 : Number.POSITIVE_INFINITY),
+      () => FILTERED_RESULT,
+    );
+    this.#filtered.clear();
+    this.#replaceAll(without);
+    this.#setup.context.emit("intent", { text: FILTER_NOTICE });
   }
 
   /** False when nothing is left that the agent could do without. */
@@ -367,7 +420,7 @@ class AgentRun {
     const { emit } = this.#setup.context;
     emit("status", { label });
     const result = await work();
-    emit("status", { label: "Working" });
+    emit("status", { label: WORKING });
     return result;
   }
 
@@ -476,6 +529,7 @@ class AgentRun {
   #sent(): Message[] {
     return this.#history.entries.map((entry) => {
       const { said: _, prompt: __, ...message } = entry;
+      if (this.#filtered.has(entry)) return { ...message, content: FILTERED_RESULT } as Message;
       return this.#unseen.has(entry) ? withoutImages(message) : message;
     });
   }

@@ -76,7 +76,7 @@ const withText = (entry: Entry, text: string): Entry =>
   }) as Entry;
 
 /** Cuts texts to the limit that is given for them. Steps whose results were cut are new records, too. */
-function cutTo(
+export function cutTo(
   entries: readonly Entry[],
   limitOf: (entry: Entry, index: number) => number,
   cut: Cut,

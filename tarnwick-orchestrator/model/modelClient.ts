@@ -47,6 +47,8 @@ export interface ModelReply extends ModelUse {
   message: AssistantMessage;
   /** The answer stopped at the model's limit. */
   cutOff: boolean;
+  /** It ended to call tools, and called none. */
+  lacksCalls: boolean;
   /** Name of the model that answered. */
   model: string;
   /** The server's own count; 0 when it gives none. */
@@ -193,6 +195,7 @@ export class ModelClient {
     return {
       message: { ...reader.message(), answered_by: name } as AssistantMessage,
       cutOff: reader.isCutOff,
+      lacksCalls: reader.lacksCalls,
       model: served ? name : reader.model || name,
       ...use(),
       countedInput,

@@ -1,6 +1,7 @@
 import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
 import {
   FAULTY_TOOL,
+  FILTERED,
   LIMITS_TOKENS,
   MISCALLED,
   minutesAllowance,
@@ -25,6 +26,7 @@ interface Facts {
   broke?: boolean;
   noImages?: boolean;
   faultyTool?: boolean;
+  filtered?: boolean;
   lasting?: boolean;
   endless?: boolean;
   unavailable?: boolean;
@@ -50,6 +52,8 @@ export class ModelError extends Error {
   readonly noImages: boolean;
   /** The server dislikes how a tool is described, or how many there are. */
   readonly faultyTool: boolean;
+  /** The server's filter dislikes something in the conversation. */
+  readonly filtered: boolean;
   /** Another request would fare no better: it is about the key, the money, the model or the connection. */
   readonly lasting: boolean;
   /** What the model wrote had no end. It is nothing to go on from. */
@@ -69,6 +73,7 @@ export class ModelError extends Error {
     this.broke = facts.broke ?? false;
     this.noImages = facts.noImages ?? false;
     this.faultyTool = facts.faultyTool ?? false;
+    this.filtered = facts.filtered ?? false;
     this.endless = facts.endless ?? false;
     this.unavailable = facts.unavailable ?? false;
     this.lasting = facts.lasting ?? this.temporary;
@@ -139,6 +144,7 @@ export async function refusalOf(response: Response): Promise<ModelError> {
     tooHeavy: status === 413,
     // Others are about the model, the key or the money.
     faultyTool,
+    filtered: REFUSED_STATUS.has(status) && FILTERED.test(reason),
     refused: (status === 400 || status === 422) && adviceFor(reason) === "",
     broke: (status === 500 || status === 502) && reason !== "" && temporary && !passes,
     noImages: REFUSED_STATUS.has(status) && facts.noImages === true,

@@ -1,4 +1,5 @@
 /** What each event of a session changes in the thread's rows. */
+import { WORKING } from "../../lib/agentWords.ts";
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
 import { stripActionBlocks } from "./assistantText.ts";
 import { endRows } from "./endedRows.ts";
@@ -39,7 +40,7 @@ const HANDLERS: Handlers = {
   },
   status(fold, { label }) {
     if (label) {
-      fold.thinking.push(label);
+      if (label !== WORKING) fold.thinking.push(label);
       fold.liveLabel = label;
     }
     fold.isLineOpen = false;

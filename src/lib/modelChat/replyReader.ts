@@ -190,6 +190,11 @@ export class ReplyReader {
     return CUT_OFF.test(this.#finish);
   }
 
+  /** The model ended to call tools, and called none. */
+  get lacksCalls(): boolean {
+    return /^(tool_calls?|function_call|tool_use)$/.test(this.#finish) && this.#calls.calls().length === 0;
+  }
+
   /** See `startsThinking`. */
   get opensUnheard(): boolean {
     return this.#answer.opensUnheard;

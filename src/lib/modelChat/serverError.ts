@@ -92,6 +92,10 @@ export const FAULTY_TOOL = new RegExp(
   "is",
 );
 
+/** What somebody has written or read is refused, whoever asks. */
+export const FILTERED =
+  /content.?(filter|management policy|policy)|responsible.?ai|(prompt|request|input|content)\b.{0,40}\b(was |been )?(filtered|flagged|blocked)|safety (filter|system|policy)/i;
+
 const UNIT_MS = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 };
 
 /** How long a refusal asks to wait in its words, such as "Please try again in 1m7.5s"; 0 when it doesn't. */

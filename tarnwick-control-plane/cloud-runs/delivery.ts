@@ -42,12 +42,9 @@ export interface Work {
   isRefused?: boolean;
 }
 
-/** Enough to ask where the work belongs. */
-type Folder = Pick<Scene, "folder" | "signal">;
-
 /** A run as its delivery sees it. */
-export interface Sender<Where extends Folder = Scene> {
-  scene: Where;
+export interface Sender {
+  scene: Scene;
   work(): Work;
   save(changes: Partial<Work>): void;
   openSource(): Promise<Source>;
@@ -62,7 +59,7 @@ export interface Sender<Where extends Folder = Scene> {
   /** Leaves them out. */
   hide(text: string): string;
   onPushed(branch: string): void;
-  /** Names of files that the agent has written with its tools. */
+  /** Names of files that the agent has written with its tools, from the repository on. */
   listWritten(): string[];
   /** Files in which the agent has to make one version of two. */
   conflicts: readonly string[];
@@ -89,7 +86,7 @@ interface Place extends Pick<Work, "branch" | "target" | "earlier" | "pull"> {
 /** The branch that a pull request is for. Where that is gone, its commits went into the default one, or belong there. */
 async function findTarget(
   source: Source,
-  { folder, signal }: Folder,
+  { folder, signal }: Scene,
   wanted: string,
 ): Promise<{ branch: string; tip: string } | null> {
   const find = async (branch: string) => {
@@ -108,7 +105,7 @@ async function holds(copy: string, tip: string | null, commit: string): Promise<
 }
 
 /** Where the work belongs now: on its branch, or on a new one once that is merged. */
-export async function findPlace(run: Sender<Folder>): Promise<Place> {
+export async function findPlace(run: Sender): Promise<Place> {
   const { folder, signal } = run.scene;
   const copy = copyOf(folder);
   const source = await run.openSource();
@@ -366,7 +363,7 @@ export async function push(run: Sender, title: string, mayAsk: boolean): Promise
 }
 
 /** The branch and its target while no pull request holds what was pushed last. */
-export async function findUnproposed(run: Sender<Folder>): Promise<Pick<Work, "branch" | "target"> | null> {
+export async function findUnproposed(run: Sender): Promise<Pick<Work, "branch" | "target"> | null> {
   const { folder } = run.scene;
   const { branch, pull: address, target } = run.work();
   if (!run.hasOwnBranch && !address) return null;

@@ -59,8 +59,7 @@ async function findFiles({ sandbox, place, signal }: Site, written: readonly str
     *) git ls-files --error-unmatch -- ":(literal)$name" > /dev/null 2>&1 || ! git check-ignore -q -- "$name" || printf '%s\\0' "$name (ignored)" ;;
   esac
 done`;
-  const names = written.map((name) => path.posix.relative(place, path.posix.resolve(place, name)));
-  const { stdout } = await sandbox.run("bash", ["-c", script, "bash", ...names], { cwd: place, signal });
+  const { stdout } = await sandbox.run("bash", ["-c", script, "bash", ...written], { cwd: place, signal });
   return splitRecords(stdout).map((name) => ({ id: name, name }));
 }
 

@@ -26,14 +26,8 @@ export function taskTitle({ run, hide }: Pick<RunDesk, "run" | "hide">): string 
   return titleOf(hide(task || subjectOf(request)));
 }
 
-/** `site`: nothing of an open sandbox is needed to find out where the work belongs. */
-export function createSender<Where extends Pick<Site, "folder" | "secrets" | "signal">>(
-  services: RunServices,
-  account: Account,
-  desk: RunDesk,
-  site: Where,
-): Sender<Where> {
-  const { secrets, signal } = site;
+export function createSender(services: RunServices, account: Account, desk: RunDesk, site: Site): Sender {
+  const { place, secrets, signal } = site;
   const { id, request } = desk.run();
   return {
     scene: site,
@@ -56,7 +50,8 @@ export function createSender<Where extends Pick<Site, "folder" | "secrets" | "si
       desk.tell("pushed", { branch });
       desk.keep({ branch });
     },
-    listWritten: () => listWritten(services.db, id).map((name) => path.posix.normalize(name)),
+    listWritten: () =>
+      listWritten(services.db, id).map((name) => path.posix.relative(place, path.posix.resolve(place, name))),
     get conflicts() {
       return desk.run().progress.conflicts ?? [];
     },

@@ -143,11 +143,12 @@ export async function takePicture(
   written: readonly string[] = [],
 ): Promise<Picture> {
   const { sandbox, folder, index, signal } = scene;
-  const wanted = written.filter((name) => name.split("/").some((part) => MADE.includes(part)));
+  const isWanted = (name: string) =>
+    !name.startsWith("../") && name.split("/").some((part) => MADE.includes(part));
   const name = `${index ?? 0}-${PACKED}`;
   const packed = path.posix.join(sandbox.tmp, name);
   const [heads = "", branch = "", ...unmerged] = splitRecords(
-    await runScript(scene, TAKE, [known, found, packed, ...wanted]),
+    await runScript(scene, TAKE, [known, found, packed, ...written.filter(isWanted)]),
   );
   const outside = path.join(folder, "tmp", name);
   await receiveCommits(folder, outside, signal, index);
@@ -193,7 +194,7 @@ export async function layOut(
   await git(copy, ["update-ref", FOUND, found]);
   await git(copy, ["update-ref", OWN_FILES, await commitTree(copy, own, [], "Files")]);
   const script = `tree=$1 branch=$2
-ours read-tree --reset -u "$tree" || exit 1
+[ -z "$tree" ] || ours read-tree --reset -u "$tree" || exit 1
 theirs fetch -q --prune --no-tags "$copy" '+refs/heads/*:refs/remotes/origin/*' \\
   +${FOUND}:${FOUND} +${OWN_FILES}:${OWN_FILES} || exit 1
 # An agent that was stopped elsewhere may have left commits there.
@@ -201,7 +202,8 @@ if [ "$(theirs rev-list -n1 "refs/heads/$branch" --not HEAD --remotes --glob=ref
   theirs branch -f "$branch-before" "$branch"
 fi
 theirs symbolic-ref HEAD "refs/heads/$branch" && theirs update-ref HEAD ${FOUND} && theirs reset -q`;
-  await runScript(scene, script, [files, branch]);
+  // Something may still write into them.
+  await runScript(scene, script, [files === own ? "" : files, branch]);
 }
 
 /**

@@ -25,13 +25,23 @@ interface Toolchain {
   parts: string[];
 }
 
+/** Most folders have not even the first part of a mark: patterns, which take long, are looked for in the others only. */
+function has(folder: string, mark: string): boolean {
+  const [, top = "", isPattern] = /^([^*{]*)([*{])?/.exec(mark) ?? [];
+  const isThere = existsSync(path.join(folder, path.dirname(`${top}x`)));
+  return (
+    isThere && (isPattern ? globSync(mark, { cwd: folder }).length > 0 : existsSync(path.join(folder, mark)))
+  );
+}
+
 /** Those on the server's PATH come first. */
 export function findToolchains(): Toolchain[] {
   const onPath = (process.env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute).map(path.dirname);
-  const folders = new Set([...onPath, ...globSync(PLACES)]);
+  const others = globSync(PLACES, { withFileTypes: true }).filter((entry) => !entry.isFile());
+  const folders = new Set([...onPath, ...others.map(({ parentPath, name }) => path.join(parentPath, name))]);
   return [...folders].flatMap((folder) => {
-    if (SYSTEM.includes(folder) || !existsSync(folder)) return [];
-    const rows = Object.entries(TOOLCHAINS).filter(([mark]) => globSync(mark, { cwd: folder }).length > 0);
+    if (SYSTEM.includes(folder)) return [];
+    const rows = Object.entries(TOOLCHAINS).filter(([mark]) => has(folder, mark));
     const parts = rows
       .flatMap(([, seen]) => globSync(seen, { cwd: folder }))
       .map((name) => path.join(folder, name));

@@ -7,7 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { HTTPRequest, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, runCommand, signIn, trustFolder } from "./userSteps.ts";
+import { openProject, runCommand, signIn, trustFolders } from "./userSteps.ts";
 
 const SENTENCE = "the quick brown fox jumps over the lazy dog";
 /** With a letter that the editor would ask to remove. */
@@ -56,7 +56,7 @@ beforeAll(async () => {
   });
   await signIn(app);
   await openProject(app.page, project);
-  await trustFolder(app.page, project);
+  await trustFolders(app.page, project);
   await runCommand(app.page, "source control");
 });
 afterAll(() => app?.stop());

@@ -15,7 +15,7 @@ import {
   runCommand,
   saveByHand,
   signIn,
-  trustFolder,
+  trustFolders,
 } from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
@@ -214,7 +214,7 @@ beforeAll(async () => {
   // On a slow computer a text would be saved before the test has done what comes in between.
   await saveByHand(app.page);
   await openProject(app.page, project);
-  await trustFolder(app.page, project);
+  await trustFolders(app.page, project);
 });
 afterAll(async () => {
   await app?.stop();

@@ -8,7 +8,15 @@ import type { ElementHandle, KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { commandLines } from "../system/testing/commandLines.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, pressElement, pressNamed, saveByHand, signIn } from "./userSteps.ts";
+import {
+  fillIn,
+  openProject,
+  pressElement,
+  pressNamed,
+  saveByHand,
+  signIn,
+  trustFolders,
+} from "./userSteps.ts";
 
 const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
 const env = { TARNWICK_MODELS_URL: "practice" };
@@ -34,6 +42,7 @@ beforeAll(async () => {
   app = await startTarnwick({ home, env });
   await signIn(app);
   await openProject(app.page, project);
+  await trustFolders(app.page, project);
   await press("Editor View");
 });
 afterAll(async () => {

@@ -12,7 +12,7 @@ import {
   pressNamed,
   sayTo,
   signIn,
-  trustFolder,
+  trustFolders,
 } from "./userSteps.ts";
 
 let app: Tarnwick;
@@ -72,7 +72,7 @@ beforeAll(async () => {
   });
   await signIn(app);
   await openProject(app.page, at("shop"));
-  await trustFolder(app.page, at("shop"));
+  await trustFolders(app.page, at("shop"), at("blog"), at("notes"));
 });
 afterAll(() => app?.stop());
 

@@ -5,7 +5,15 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressElement, pressNamed, runCommand, saveByHand, signIn } from "./userSteps.ts";
+import {
+  openProject,
+  pressElement,
+  pressNamed,
+  runCommand,
+  saveByHand,
+  signIn,
+  trustFolders,
+} from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -56,6 +64,7 @@ beforeAll(async () => {
   await signIn(app);
   await saveByHand(app.page);
   await openProject(app.page, project);
+  await trustFolders(app.page, project);
   await runCommand(app.page, "source control");
 });
 afterAll(() => app?.stop());

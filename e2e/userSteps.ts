@@ -90,16 +90,13 @@ export async function answerPrompt({ page }: Pick<Tarnwick, "page">, ...texts: s
   await page.waitForSelector(".asked-texts", { hidden: true });
 }
 
-/** As one that the user has worked in before. The application hears of it as of what another of its windows has set. */
-export async function trustFolder(page: Page, folder: string): Promise<void> {
-  await page.evaluate(
-    (newValue) => {
-      const key = "tarnwick.trustedRoots";
-      localStorage.setItem(key, newValue);
-      window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
-    },
-    JSON.stringify([folder]),
-  );
+/** As those that the user has worked in before. The application hears of it as of what another of its windows has set. */
+export async function trustFolders(page: Page, ...folders: string[]): Promise<void> {
+  await page.evaluate((newValue) => {
+    const key = "tarnwick.trustedRoots";
+    localStorage.setItem(key, newValue);
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+  }, JSON.stringify(folders));
 }
 
 /** Runs the first command that the palette finds for the words. */

@@ -7,7 +7,7 @@ import { strToU8, zipSync } from "fflate";
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { comeBack, openProject, pressNamed, runCommand, signIn, trustFolder } from "./userSteps.ts";
+import { comeBack, openProject, pressNamed, runCommand, signIn, trustFolders } from "./userSteps.ts";
 
 const SESSION = {
   id: "agent-1",
@@ -43,9 +43,9 @@ const root = () => app.page.$eval(".aw-folder", (line) => line.getAttribute("dat
 it("opens a folder and names the window after it", async () => {
   const { page, home } = app;
   await openProject(page, path.join(home, "project"));
-  await trustFolder(page, path.join(home, "project"));
   expect(await root()).toBe(path.join(home, "project"));
   expect(await page.title()).toBe("project — Tarnwick");
+  await trustFolders(page, path.join(home, "project"));
 });
 
 it("changes settings from the palette and keeps them over a reload", async () => {

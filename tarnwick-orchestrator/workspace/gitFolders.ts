@@ -12,7 +12,7 @@ export interface GitFolder {
 }
 
 const exists = (file: string): boolean => standingAt(file) !== undefined;
-export const isFile = (file: string): boolean => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+const isFile = (file: string): boolean => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 export function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);

@@ -326,11 +326,12 @@ test.each<[string, Prepare, ...string[]]>([
     .filter((args) => !/^(submodule|ls-remote)/.test(args))
     .map((args) => `git ${args.replace(/\^.*/, "'$&'")}`)
     .join("\n");
-  for (const cwd of ["", ...["copies/one"].filter((name) => existsSync(path.join(folder, name)))]) {
+  mkdirSync(path.join(folder, "part"));
+  for (const cwd of ["", "part", "copies/one"].filter((name) => existsSync(path.join(folder, name)))) {
     const [ours, plain] = await Promise.all(
       [{ trusted: "" }, {}].map((more) => run(folder, script, { cwd, ...more })),
     );
-    const real = (text = "") => text.replace(/^\.git$/m, path.join(folder, ".git"));
+    const real = (text = "") => text.replace(/^(\.\.\/)?\.git$/m, path.join(folder, ".git"));
     expect(real(ours?.stdout)).toBe(real(plain?.stdout));
   }
 });

@@ -1,7 +1,9 @@
 /** Folders in which the user lets agents, and the configuration that lies there, act. */
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { createLocalStore } from "../localStore.ts";
 import { notifyWorkspaceChanged } from "./changes.ts";
+import { getWorkspaceRoot } from "./root.ts";
 
 const withoutSlashes = (path: string) => path.replace(/\/+$/, "");
 
@@ -49,14 +51,20 @@ export function trustedAbove(folder: string): string {
   const nearest = nearestAround(folder, loadTrustedRoots());
   return nearest === withoutSlashes(folder) ? "" : nearest;
 }
-export const isTrustedFromAbove = (folder: string): boolean => trustedAbove(folder) !== "";
 
 /** Also of a repository that has come into a trusted folder, git's settings may be a stranger's. */
 export const mayRunGitPrograms = (folder: string): boolean =>
-  isTrustedRoot(folder) && !isTrustedFromAbove(folder);
+  isTrustedRoot(folder) && trustedAbove(folder) === "";
 
-/** Whether a shell may start there by itself: the prompts of many ask git, which starts what a repository's settings name. */
-export const mayAskGit = (folder: string): boolean => mayRunGitPrograms(folder) || liesIn(folder, own.get());
+/**
+ * Whether a shell may start there by itself: the prompts of many ask git, which starts what a repository's settings name.
+ * With the project that is open the user trusts its parts, and the copies of it that agents have.
+ */
+export const mayAskGit = (folder: string): boolean =>
+  liesIn(folder, own.get()) ||
+  [folder, projectOf(folder), ...[getWorkspaceRoot()].filter((root) => liesIn(folder, [root]))].some(
+    mayRunGitPrograms,
+  );
 
 /** Whether git may use the account's and GitHub's sign-in there, and reach the remotes by itself. */
 export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());

@@ -1,5 +1,5 @@
 import { pathToFileURL } from "node:url";
-import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
+import { extractWWWAuthenticateParams, UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { getDefaultEnvironment } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -34,7 +34,7 @@ import { patientFetch } from "../../system/wayOut.ts";
 import type { FormAnswer } from "../agent/tool.ts";
 import { type Ask, tellingBreaks } from "./brokenAnswers.ts";
 import { ProgramTransport } from "./programTransport.ts";
-import type { SignIn } from "./signIn.ts";
+import type { Refusal, SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
 /** npx, uvx and docker first fetch what they run, and would begin anew if they were ended meanwhile. */
@@ -78,8 +78,11 @@ function readTool(tool: unknown): ServerTool[] {
   return read.success ? [read.data] : [];
 }
 
+/** The user is signed in, but not for this request. */
+class FurtherPermission extends Error {}
+
 function isUnauthorized(error: unknown): boolean {
-  if (error instanceof UnauthorizedError) return true;
+  if (error instanceof UnauthorizedError || error instanceof FurtherPermission) return true;
   return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
 }
 
@@ -89,6 +92,9 @@ function isUnauthorized(error: unknown): boolean {
  */
 const isLostSession = (error: unknown): boolean =>
   error instanceof StreamableHTTPError && (error.code === 404 || error.code === 400);
+
+const hasFailedThere = (error: unknown): boolean =>
+  (error instanceof StreamableHTTPError || error instanceof SseError) && (error.code ?? 0) >= 400;
 
 /** What the programs belong to that most servers are started with. */
 const BELONGS_TO: Record<string, string> = { npx: "Node.js", uvx: "uv", docker: "Docker" };
@@ -135,8 +141,12 @@ const MOST_COMPLAINED = 8000;
 /** Programs mostly end with where their log lies; the reason stands further up, npm's below its codes. */
 function mainComplaint(text: string): string | undefined {
   const lines = text.trim().split("\n");
-  const isReason = (line: string) =>
-    /error\b/i.test(line) && !/complete log|^npm error (code|errno|syscall|path) /i.test(line);
+  // Above the error, Node.js prints the line of code that threw it, with a mark below.
+  const isCode = (index: number) => /^\s*\^+\s*$/.test(lines[index + 1] ?? "");
+  const isReason = (line: string, index: number) =>
+    /error\b/i.test(line) &&
+    !/complete log|^npm error (code|errno|syscall|path) /i.test(line) &&
+    !isCode(index);
   return lines.find(isReason) ?? lines.at(-1);
 }
 
@@ -177,6 +187,8 @@ export class McpConnection {
   #usedAt = Date.now();
   /** A tool may have opened or started something in the running server: a browser, a login, a program. */
   #mayHoldWork = false;
+  /** What the server said when it last wanted a sign-in. */
+  refusal: Refusal | undefined;
   /** Something went wrong beside the requests: a web server may have been started anew, with other tools. */
   #isInDoubt = false;
 
@@ -284,10 +296,37 @@ export class McpConnection {
       if (attempt === this.#attempt) this.error = this.#withComplaint(STILL_SILENT);
     }, START_MS).unref();
     return this.#connect()
+      .catch((error: unknown) => this.#connectAsStranger(error, attempt))
       .catch((error: unknown) => {
         if (attempt === this.#attempt) this.#fail(error);
       })
       .finally(() => clearTimeout(late));
+  }
+
+  /** Some servers fail at a sign-in that they have forgotten, instead of refusing it. */
+  async #connectAsStranger(failure: unknown, attempt: number): Promise<void> {
+    const signIn = this.#signIn;
+    if (!signIn || isUnauthorized(failure) || !hasFailedThere(failure) || attempt !== this.#attempt)
+      throw failure;
+    this.#signIn = null;
+    await this.#connect().catch(async (error: unknown) => {
+      if (attempt !== this.#attempt) throw failure;
+      if (isUnauthorized(error)) {
+        await signIn.invalidateCredentials("all");
+        throw error;
+      }
+      this.#signIn = signIn;
+      throw failure;
+    });
+  }
+
+  /** Notes what is wanted where the server refuses a request. */
+  #heed(reply: Response): void {
+    if (reply.status !== 401 && reply.status !== 403) return;
+    const { resourceMetadataUrl, scope, error } = extractWWWAuthenticateParams(reply);
+    if (resourceMetadataUrl || scope) this.refusal = { resourceMetadataUrl, scope };
+    if (reply.status === 403 && error === "insufficient_scope")
+      throw new FurtherPermission("It wants a further permission.");
   }
 
   #withComplaint(reason: string): string {
@@ -325,6 +364,13 @@ export class McpConnection {
     try {
       return await ask(client);
     } catch (error) {
+      if (error instanceof FurtherPermission) {
+        // What the user is signed in for goes on.
+        this.state = "needs_auth";
+        throw new Error(
+          "This needs a further permission: the user has to sign in to the server again, under Connect. Its other tools go on.",
+        );
+      }
       if (isUnauthorized(error)) {
         this.#fail(error);
         throw new Error(this.#unusable());
@@ -468,7 +514,12 @@ export class McpConnection {
       });
     }
     const address = new URL(url);
-    const ask = keepFromOthers(headers, address);
+    const askServer = keepFromOthers(headers, address);
+    const ask: Ask = async (url, init) => {
+      const reply = await askServer(url, init);
+      if (String(url) === address.href) this.#heed(reply);
+      return reply;
+    };
     // A token that the definition itself names isn't the sign-in's.
     const renewable = new Headers(headers).has("authorization") ? null : this.#signIn;
     const options = {

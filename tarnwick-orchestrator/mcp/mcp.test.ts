@@ -41,6 +41,14 @@ const NPM_COMPLAINT = [
   "npm error 404 Not Found - GET parser",
   "npm error A complete log of this run can be found in: x.log",
 ].join("\\n");
+/** As Node.js tells of an installation that lacks a part. */
+const CODE_COMPLAINT = [
+  "node:internal/modules/cjs/loader:1228",
+  "  const err = new Error(message);",
+  "              ^",
+  "Error: Cannot find module parser",
+  "    at Module._resolveFilename",
+].join("\\n");
 /** Servers that nobody uses end soon, and are looked for often. */
 const QUICK_REST = { restAfterMs: 1000, lookEveryMs: 200 };
 const REST_MS = 2 * (QUICK_REST.restAfterMs + QUICK_REST.lookEveryMs);
@@ -114,6 +122,7 @@ test("the files merge by precedence, and each server tells its state", async () 
     test: { command: "no-such-program" },
     gone: { command: "no-such-program" },
     unpublished: { command: "sh", args: ["-c", `printf '${NPM_COMPLAINT}' >&2; exit 1`] },
+    broken: { command: "sh", args: ["-c", `printf '${CODE_COMPLAINT}' >&2; exit 1`] },
   });
   writeConfig(home, ".tarnwick/mcp.json", {
     test: local({ disabledTools: ["hidden"] }),
@@ -135,6 +144,7 @@ test("the files merge by precedence, and each server tells its state", async () 
     error: "The program no-such-program can't be started: is it installed?",
   });
   expect((await settled("unpublished"))?.error).toMatch(/— npm error 404 Not Found - GET parser$/);
+  expect((await settled("broken"))?.error).toMatch(/— Error: Cannot find module parser$/);
   expect(await servers()).toMatchObject({
     secret: { state: "missing_secret", error: "The secret NOT_SET isn't set." },
     remote: { state: "failed", error: "a valid http(s) url is required for remote servers" },
@@ -869,6 +879,49 @@ test("a sign-in goes through the provider and back", async () => {
   });
   provider.stop();
   closed.stop();
+});
+
+const signInTo = async (name: string) => {
+  const { authorize_url } = await client.json<{ authorize_url: string }>("/v1/mcp/authorize", { name });
+  expect(await (await fetch(authorize_url)).text()).toContain("You're signed in");
+};
+
+test("a server that fails at a sign-in that it has forgotten can be signed in to again", async () => {
+  const provider = await startSignInProvider(true, { failsAtUnknown: true, tellsOnlyPosts: true });
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
+  ({ client, stop } = await startTestService(folders));
+  expect((await settled("web"))?.state).toBe("needs_auth");
+  await signInTo("web");
+  expect((await settled("web"))?.state).toBe("ready");
+  provider.revoke();
+  await client.json("/v1/mcp/reload", {});
+  expect((await settled("web"))?.state).toBe("needs_auth");
+  await signInTo("web");
+  expect((await settled("web"))?.state).toBe("ready");
+  provider.stop();
+});
+
+test("a tool that needs a further permission gets it by another sign-in, and the others stay", async () => {
+  const provider = await startSignInProvider(true, { callsNeed: "write" });
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
+  const model = await startScriptedModel((_, index) =>
+    index % 2 ? { text: "Done." } : { calls: [["web__ping", {}]] },
+  );
+  ({ client, stop } = await startTestService(folders, model.url));
+  await settled("web");
+  await signInTo("web");
+  await settled("web");
+  const ping = async () => {
+    const id = await client.createSession("Ping", folders.root, { permission: "full-auto" });
+    return ofType(await client.finish(id), "tool_result").at(-1);
+  };
+  expect(await ping()).toMatchObject({ ok: false, output: expect.stringContaining("further permission") });
+  expect((await servers()).web).toMatchObject({ state: "needs_auth", tools: ["web__ping"] });
+  await signInTo("web");
+  await settled("web");
+  expect(await ping()).toMatchObject({ ok: true, output: "pong" });
+  await model.stop();
+  provider.stop();
 });
 
 test("a server that names another provider gets it neither keys nor sign-ins", async () => {

@@ -254,7 +254,7 @@ export class McpRuntime {
       throw new RequestError(403, `${name} came with this folder. Switch it on first.`);
     const def = expandDefinition(server.def, await this.#sources(root, server.def));
     const signIn = await this.#signIn(name, def, root, clientSecret, port);
-    const address = await signIn.begin();
+    const address = await signIn.begin(this.#running.get(this.#key(root, name))?.connection.refusal);
     const state = signIn.state();
     this.#signIns.set(state, { signIn, name, url: def.url ?? "" });
     setTimeout(() => this.#signIns.delete(state), SIGN_IN_MS).unref();

@@ -55,11 +55,24 @@ export class Credential {
   }
 }
 
+/** What a refused request says of the sign-in that it lacks: others may be told less, or nothing. */
+export interface Refusal {
+  resourceMetadataUrl?: URL | undefined;
+  scope?: string | undefined;
+}
+
 export interface SignInOptions {
   def: McpServerDef;
   credential: Credential;
   redirectUrl: string;
   clientSecret?: string | undefined;
+}
+
+/** The server's refusal names where its metadata lies and what it wants. */
+async function askForRefusal(serverUrl: string): Promise<Refusal> {
+  const reply = await fetch(serverUrl, { signal: AbortSignal.timeout(15_000) });
+  await reply.body?.cancel();
+  return extractWWWAuthenticateParams(reply);
 }
 
 /** One use of a server's credentials: to connect with them, or to get new ones from the user. */
@@ -170,13 +183,10 @@ export class SignIn implements OAuthClientProvider {
     else if (scope === "tokens") await this.#options.credential.update({ tokens: undefined });
   }
 
-  /** Gives the address where the user signs in. */
-  async begin(): Promise<string> {
+  /** Gives the address where the user signs in. `refusal`: of the request for which that is needed. */
+  async begin(refusal?: Refusal): Promise<string> {
     const serverUrl = this.#options.def.url ?? "";
-    // The server's refusal names where its metadata lies and what it wants.
-    const refusal = await fetch(serverUrl, { signal: AbortSignal.timeout(15_000) });
-    await refusal.body?.cancel();
-    const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(refusal);
+    const { resourceMetadataUrl, scope } = refusal ?? (await askForRefusal(serverUrl));
     const place = resourceMetadataUrl && { resourceMetadataUrl };
     const found = await discoverOAuthServerInfo(serverUrl, place);
     const { authorizationServerMetadata: metadata, resourceMetadata } = found;

@@ -15,16 +15,13 @@ async function bodyOf(request: IncomingMessage): Promise<string> {
 async function answerMcp(
   request: IncomingMessage,
   response: import("node:http").ServerResponse,
+  body: string,
 ): Promise<void> {
   const server = new McpServer({ name: "web", version: "1" });
   server.registerTool("ping", {}, () => ({ content: [{ type: "text", text: "pong" }] }));
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
   await server.connect(transport as Parameters<typeof server.connect>[0]);
-  await transport.handleRequest(
-    request,
-    response,
-    request.method === "POST" ? JSON.parse(await bodyOf(request)) : undefined,
-  );
+  await transport.handleRequest(request, response, request.method === "POST" ? JSON.parse(body) : undefined);
 }
 
 interface SignInProvider {
@@ -36,10 +33,23 @@ interface SignInProvider {
   stop(): void;
 }
 
-export async function startSignInProvider(canRegister: boolean): Promise<SignInProvider> {
+interface Habits {
+  /** It fails at sign-ins that it doesn't know, instead of refusing them. */
+  failsAtUnknown?: boolean;
+  /** Without this permission no tool can be called. */
+  callsNeed?: string;
+  /** Only a refused request tells where the sign-in is. */
+  tellsOnlyPosts?: boolean;
+}
+
+export async function startSignInProvider(
+  canRegister: boolean,
+  { failsAtUnknown, callsNeed = "", tellsOnlyPosts }: Habits = {},
+): Promise<SignInProvider> {
   let base = "";
-  const codes = new Map<string, string>();
-  const tokens = new Set<string>();
+  const codes = new Map<string, { challenge: string; scope: string }>();
+  /** With what they permit. */
+  const tokens = new Map<string, string>();
   const renewals = new Set<string>();
   let redirects: string[] = [];
   const server = createServer(async (request, response) => {
@@ -49,9 +59,18 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
       response.end(JSON.stringify(value));
     };
     if (url.pathname === "/mcp") {
-      if (tokens.has(request.headers.authorization ?? "")) return answerMcp(request, response);
-      response.writeHead(401, { "www-authenticate": `Bearer resource_metadata="${base}/about"` });
-      response.end();
+      const { authorization = "" } = request.headers;
+      const body = await bodyOf(request);
+      const scope = tokens.get(authorization);
+      const place = `resource_metadata="${base}/about"`;
+      if (scope === undefined) {
+        const isTold = !tellsOnlyPosts || request.method === "POST";
+        const status = authorization && failsAtUnknown ? 500 : 401;
+        response.writeHead(status, isTold ? { "www-authenticate": `Bearer ${place}` } : {}).end();
+      } else if (body.includes("tools/call") && !scope.includes(callsNeed)) {
+        const wanted = `Bearer error="insufficient_scope", scope="read ${callsNeed}", ${place}`;
+        response.writeHead(403, { "www-authenticate": wanted }).end();
+      } else await answerMcp(request, response, body);
     } else if (url.pathname === "/about") {
       json({ resource: `${base}/mcp`, authorization_servers: [base], scopes_supported: ["read"] });
     } else if (url.pathname === "/.well-known/oauth-authorization-server") {
@@ -70,7 +89,10 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
     } else if (url.pathname === "/authorize") {
       // The user agrees at once.
       const code = randomUUID();
-      codes.set(code, url.searchParams.get("code_challenge") ?? "");
+      codes.set(code, {
+        challenge: url.searchParams.get("code_challenge") ?? "",
+        scope: url.searchParams.get("scope") ?? "",
+      });
       const back = new URL(url.searchParams.get("redirect_uri") ?? "");
       if (canRegister && !redirects.includes(back.href)) return json({ error: "invalid_request" }, 400);
       back.searchParams.set("code", code);
@@ -83,10 +105,10 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
         .update(form.get("code_verifier") ?? "")
         .digest("base64url");
       const isRenewal = renewals.delete(form.get("refresh_token") ?? "");
-      if (!isRenewal && codes.get(form.get("code") ?? "") !== challenge)
-        return json({ error: "invalid_grant" }, 400);
+      const code = codes.get(form.get("code") ?? "");
+      if (!isRenewal && code?.challenge !== challenge) return json({ error: "invalid_grant" }, 400);
       const [token, again] = [randomUUID(), `again-${randomUUID()}`];
-      tokens.add(`Bearer ${token}`);
+      tokens.set(`Bearer ${token}`, code?.scope ?? "");
       renewals.add(again);
       json({ access_token: token, token_type: "bearer", refresh_token: again });
     } else json({}, 404);

@@ -9,6 +9,7 @@ import {
   orgVerdictOf,
   removeMcpServer,
   setMcpServerEnabled,
+  signOutMcpServer,
 } from "../../services/mcp/index.ts";
 import { getHost } from "../../services/orchestrator/baseUrl.ts";
 import { AgreedText } from "../controls/AgreedText.tsx";
@@ -58,8 +59,11 @@ export async function removeServer(name: string, root: string): Promise<boolean>
     confirmLabel: "Remove",
     danger: true,
   });
-  if (isSure) await removeMcpServer(name, root);
-  return isSure;
+  if (!isSure) return false;
+  // Whoever adds it again begins anew. One that runs here was never signed in to.
+  await signOutMcpServer(name, root).catch(() => {});
+  await removeMcpServer(name, root);
+  return true;
 }
 
 /** Wherever a server is switched: one that came with the folder is shown first. Answers false for a no. */

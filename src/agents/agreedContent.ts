@@ -12,11 +12,12 @@ import { mayStartOwnPrograms } from "../services/orchestrator/ownPrograms.ts";
 import { onWorkspaceChanged } from "../services/workspace/changes.ts";
 import { isTrustedRoot } from "../services/workspace/folderTrust.ts";
 
-type ContentKind = "hook" | "rule" | "task";
+/** Earlier versions kept allowed commands as "rule": those had come with a folder's trust, or by a button that didn't name all. */
+type ContentKind = "hook" | "permission" | "task";
 
 const INTRODUCTIONS: Record<ContentKind, string> = {
   hook: "At",
-  rule: "Allowed to agents:",
+  permission: "Allowed to agents:",
   task: "In each new worktree:",
 };
 
@@ -26,7 +27,7 @@ const agreed = createLocalStore<Record<string, string[]>>({
   read: (stored) => recordOf(stored) as Record<string, string[]>,
 });
 /** What is there at the first look counts as agreed to; but nobody who trusts a folder has seen what it allows agents. */
-const comesWithTrust = (kind: ContentKind) => kind !== "rule";
+const comesWithTrust = (kind: ContentKind) => kind !== "permission";
 const keyOf = (kind: ContentKind, root: string) => `${kind} ${projectOf(root)}`;
 /** What the user doesn't want to run, by the same and the text. */
 const keptOff = new Set<string>();

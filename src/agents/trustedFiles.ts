@@ -18,7 +18,8 @@ export async function lookAtTrustedFiles(root: string): Promise<void> {
 export async function agreeToTrustedFile(path: string, root: string): Promise<void> {
   if (path.endsWith("/hooks.json"))
     agreeToWritten("hook", root, (await enumerateHooks(false, root)).map(hookText));
-  else if (path.endsWith("/permissions.json")) agreeToWritten("rule", root, await listProjectGrants(root));
+  else if (path.endsWith("/permissions.json"))
+    agreeToWritten("permission", root, await listProjectGrants(root));
   else
     agreeToWritten(
       "task",

@@ -152,7 +152,7 @@ test("a session that was given no level of approvals shows the one that it has",
   const home = path.join(folders.root, ".tarnwick");
   mkdirSync(home, { recursive: true });
   writeFileSync(path.join(home, "permissions.json"), JSON.stringify({ defaultLevel: "full-auto" }));
-  agreeTo("rule", folders.root, ["the level “Full Auto”"]);
+  agreeTo("permission", folders.root, ["the level “Full Auto”"]);
   const id = await fleet.launch("look", { workspaceRoot: folders.root, model: "varo-frontier" });
   await finished(id);
   expect(get(id).permission).toBe("full-auto");

@@ -36,7 +36,7 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   trustRoot(project.root);
   // Who trusts a folder hasn't seen yet what its file allows.
   expect(await loadPermissionRules()).toEqual(user);
-  agreeTo("rule", project.root, ["make", "the level “Full Auto”"]);
+  agreeTo("permission", project.root, ["make", "the level “Full Auto”"]);
   const both = {
     ...user,
     allow: ["npm test", "make"],
@@ -100,7 +100,7 @@ test("a typed command passes rules, protections, the classifier and the user, in
   });
   trustRoot(project.root);
   writeFiles(project.root, { [FILE]: '{"terminal":{"allow":["git status","rm"],"deny":["push"]}}' });
-  agreeTo("rule", project.root, ["git status", "rm"]);
+  agreeTo("permission", project.root, ["git status", "rm"]);
   await loadPermissionRules({ force: true });
   saveProtections({ ...NONE, fileDeletion: true });
 

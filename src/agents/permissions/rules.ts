@@ -74,7 +74,7 @@ export const listProjectGrants = async (root: string): Promise<string[]> =>
 async function readRules(root: string): Promise<CommandRules> {
   const files = await readFiles(root);
   // A repository may forbid, but it can't give itself rights.
-  const own = await agreedAmong("rule", root, grantsOf("project", files), grantText);
+  const own = await agreedAmong("permission", root, grantsOf("project", files), grantText);
   const users = grantsOf("user", files);
   const defaultLevel = [...users, ...own].findLast((grant) => "level" in grant)?.level;
   return {
@@ -115,7 +115,7 @@ export function matchCommandRules(
 /** Refuses to write over a file that it can't read. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
   const root = projectOf(getWorkspaceRoot());
-  agreeTo("rule", root, [pattern]);
+  agreeTo("permission", root, [pattern]);
   await allowCommands(root, [pattern]);
   recent.forget();
 }

@@ -221,6 +221,7 @@ export class LanguageServer {
   /** Of closed texts as well: not every server says it again when one is opened. */
   readonly #reports = new Map<string, Report>();
   readonly #offers = new Offers();
+  readonly #lastAsked = new Map<string, Promise<unknown>>();
   #status: ServerStatus = { health: "ok" };
   /** Counted over all texts, so that no report is taken for one about a text that was opened anew. */
   #version = 0;
@@ -355,11 +356,25 @@ export class LanguageServer {
   }
 
   /** `trigger`: the character that has just been typed, where it asks for offers by itself. */
-  async offers(place: TextPlace, trigger?: string): Promise<OfferList> {
-    const asked = { ...(await this.#open(place)), context: triggeredBy(trigger) };
+  async offers(place: TextPlace, trigger?: string): Promise<OfferList | null> {
     const row = place.text.split("\n", place.line + 1)[place.line] ?? "";
     const [typed = ""] = /[\p{L}\p{N}_$]*$/u.exec(row.slice(0, place.character)) ?? [];
-    return this.#offers.add(await this.#connection.sendRequest(CompletionRequest.type, asked), typed);
+    return this.#askLast("offers", async () => {
+      const asked = { ...(await this.#open(place)), context: triggeredBy(trigger) };
+      return this.#offers.add(await this.#connection.sendRequest(CompletionRequest.type, asked), typed);
+    });
+  }
+
+  /** Whoever types asks faster than a server answers that has just started: only the last question waits for its turn. */
+  async #askLast<T>(kind: string, ask: () => Promise<T>): Promise<T | null> {
+    const before = this.#lastAsked.get(kind);
+    const turn = async () => {
+      await before?.catch(() => {});
+      return this.#lastAsked.get(kind) === answer ? ask() : null;
+    };
+    const answer: Promise<T | null> = Promise.resolve().then(turn);
+    this.#lastAsked.set(kind, answer);
+    return answer;
   }
 
   /** With all that is known of it, and what has to be imported for it. */
@@ -370,7 +385,9 @@ export class LanguageServer {
 
   /** What the call takes in which the place lies. */
   async parameters(place: TextPlace): Promise<SignatureHelp | null> {
-    return this.#connection.sendRequest(SignatureHelpRequest.type, await this.#open(place));
+    return this.#askLast("parameters", async () =>
+      this.#connection.sendRequest(SignatureHelpRequest.type, await this.#open(place)),
+    );
   }
 
   /** Nothing from a server that formats whole texts only. */

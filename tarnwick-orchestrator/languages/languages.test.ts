@@ -103,6 +103,21 @@ test("offers know what is imported, and bring their imports", async () => {
   });
 });
 
+test("whoever types on gets only the last offers, as a server that has just started would work off all", async () => {
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const file = path.join(folders.root, "hasty.ts");
+  const ask = (text: string) =>
+    servers.get("typescript", folders.root)?.offers({ file, text, line: 0, character: text.length });
+  const found = await Promise.all(["M", "Ma", "Mat", "Math"].map(ask));
+  expect(found.map((offers) => offers?.items.some(({ label }) => label === "Math"))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    true,
+  ]);
+});
+
 test("names that a text uses without importing them are imported", async () => {
   writeFileSync(path.join(folders.root, "lamp.ts"), "export const lampColor = 'red';\nexport {};\n");
   const place = { lang: "typescript", path: "shade.ts", line: 0, character: 0 };

@@ -1090,6 +1090,10 @@ test.each([
   const file = path.join(project, "lamp.ts");
   writeFileSync(file, text);
   writeFileSync(path.join(project, "tsconfig.json"), "{}");
+  // In another file, which nobody has opened, a name means something else.
+  const user = { file: path.join(project, "user.ts"), line: 0, character: 0 };
+  const using = 'import { lamp } from "./lamp";\nconst oil = 2;\nexport default lamp.off + oil;\n';
+  writeFileSync(user.file, using);
   const servers = new LanguageServers(made());
   onTestFinished(() => servers.stopAll());
   const rename = async (name: string, newName: string) => {
@@ -1098,10 +1102,6 @@ test.each([
   };
   expect([await rename("lamp", "class"), await rename("lamp", "await")]).toEqual([true, true]);
   expect([await rename("lamp", "type"), await rename("off", "delete")]).toEqual([false, false]);
-  // In another file, which nobody has opened, a name means something else.
-  const user = { file: path.join(project, "user.ts"), line: 0, character: 0 };
-  const using = 'import { lamp } from "./lamp";\nconst oil = 2;\nexport default lamp.off + oil;\n';
-  writeFileSync(user.file, using);
   expect([await rename("lamp", "oil"), await rename("lamp", "lantern")]).toEqual([true, false]);
   const found = await servers.get("typescript", project, isTrusted)?.diagnostics({ ...user, text: using });
   expect(found).toEqual([]);

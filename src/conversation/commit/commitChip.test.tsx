@@ -16,6 +16,7 @@ import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSetti
 import { installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
   createRepository,
+  createTrustedRepository,
   git,
   startTestWorkspace,
   type TestWorkspace,
@@ -439,7 +440,7 @@ test("a pull request gets the labels that were typed for its branch, blanks and 
 });
 
 test("opens no pull request before it is known where to", async () => {
-  const root = createRepository(workspace, "trunk", { "a.txt": "a\n" });
+  const root = createTrustedRepository(workspace, "trunk", { "a.txt": "a\n" });
   git(root, "branch", "-qm", "trunk");
   git(workspace.folder, "clone", "-q", "--bare", root, "trunk.git");
   git(root, "remote", "add", "origin", `${workspace.folder}/trunk.git`);

@@ -1,4 +1,5 @@
 /** What an agent does, as steps of its run. */
+import { WORKING } from "../../src/lib/agentWords.ts";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import type { RunDesk } from "./desk.ts";
 
@@ -59,7 +60,7 @@ export function createStepTeller({ tell, hide }: Pick<RunDesk, "tell" | "hide">)
       const steps = event.items.map(({ title }) => title);
       if (steps.join("\n") !== plan) tell("plan", { steps });
       plan = steps.join("\n");
-    } else if (event.type === "status") {
+    } else if (event.type === "status" && event.label !== WORKING) {
       flush();
       tell("waiting", {}, event.label);
     }

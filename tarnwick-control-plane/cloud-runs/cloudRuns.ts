@@ -44,7 +44,7 @@ import {
 } from "./records.ts";
 import { createSpending } from "./spending.ts";
 import { pushLeft } from "./unpushed.ts";
-import { type RunServices, workOnRun } from "./work.ts";
+import { KeptBack, type RunServices, workOnRun } from "./work.ts";
 
 export interface EndedRun extends CloudRunRecord {
   cause?: RunRequest["cause"];
@@ -200,7 +200,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         }).catch(async (error: unknown) => {
           // Otherwise this process ends, and goes on with the run later.
           const isOver = !job.signal.aborted || findRun(db, id)?.state === "cancelled";
-          if (isOver && !closed.signal.aborted)
+          if (isOver && !closed.signal.aborted && !(error instanceof KeptBack))
             await pushLeft(services, account, desk.outlive(), environment, folder).catch(() => {});
           throw error;
         });

@@ -1,10 +1,11 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
 import { existsSync, mkdirSync } from "node:fs";
+import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import { failure, PassingFailure } from "../shared/errors.ts";
+import { PassingFailure } from "../shared/errors.ts";
 import { outlast } from "../shared/outlast.ts";
 import { formsToHide } from "../workplace/credentials.ts";
 import { takePicture, UntakenFiles } from "../workplace/pictures.ts";
@@ -19,7 +20,7 @@ import {
 } from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
 import { subjectOf, titleOf } from "./branches.ts";
-import { readChanges } from "./changes.ts";
+import { listUnpushed, readChanges } from "./changes.ts";
 import { converse, leaksText, type Trouble } from "./converse.ts";
 import { catchUp, findUnproposed, push, type Sender } from "./delivery.ts";
 import type { RunDesk } from "./desk.ts";
@@ -140,6 +141,9 @@ async function takeUp(run: Sender): Promise<Trouble | null> {
   }
 }
 
+/** What can't be pushed is named already. */
+export class KeptBack extends HTTPException {}
+
 interface Task {
   services: RunServices;
   account: Account;
@@ -199,7 +203,11 @@ async function workTillDelivered(task: Task): Promise<Outcome> {
       trouble.kind === "conflicts"
         ? trouble.areLeft && trouble.files.some((file) => asked.includes(file))
         : told.has(trouble.kind);
-    if (isAgain) throw failure(409, reasonOf(trouble, environment?.name));
+    if (isAgain) {
+      desk.keep({ changes: await look() });
+      desk.tell("kept_unpushed", {}, nameSome(await listUnpushed(sender)));
+      throw new KeptBack(409, { message: reasonOf(trouble, environment?.name) });
+    }
     desk.progress({ conflicts: trouble.kind === "conflicts" ? trouble.files : [] });
   }
 }

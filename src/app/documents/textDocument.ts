@@ -332,8 +332,6 @@ export class TextDocument {
     if (!dirty) {
       this.#unkeptSince = undefined;
       forgetUnsavedText(this.place);
-      // Whoever has gone back to what the file held before others wrote has nothing to decide any more.
-      if (this.state.onDisk === "changed") void this.checkDisk();
       return;
     }
     const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;

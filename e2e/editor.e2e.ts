@@ -103,6 +103,7 @@ it("goes on with a name whose letters are still being chosen, as on a Mac", asyn
   expect(await readdir(project)).not.toContain("とうだい");
   await soon(tabs).toContain("灯台*");
   await keys("Control", "w");
+  await rm(path.join(project, "灯台"));
 });
 
 async function openNew(name: string, text: string): Promise<string> {

@@ -19,7 +19,8 @@ type Heard = (events: TreeEvent[]) => void;
 const LEFT_OUT = /(^|\/)(node_modules\/([^@/][^/]*|@[^/]*\/[^/]+)|\.git\/(objects|logs|lfs))$/;
 const SETTLED_MS = 30;
 /** The system drops what nobody fetches in time, and doesn't say so. That happens only where thousands come at once. */
-const MOST_HINTS = 5000;
+const MOST_AT_ONCE = 5000;
+const MOST_GONE = 1000;
 const NO_ROOM = ["ENOSPC", "EMFILE", "ENOMEM"];
 /** So often folders are looked through for which the system has no watch left. */
 const LOOK_MS = 5000;
@@ -30,6 +31,18 @@ const NEEDS_EACH = process.platform === "linux";
 
 /** By folder and what is left out. */
 const trees = new Map<string, { listeners: Set<Heard>; tree: Tree }>();
+
+let heardAtOnce = 0;
+
+/** All folders share the system's queue: what one of them has filled may have lacked room for the others' changes. */
+function countHeard(): void {
+  heardAtOnce += 1;
+  if (heardAtOnce > 1) return;
+  setImmediate(() => {
+    if (heardAtOnce > MOST_AT_ONCE) for (const { tree } of trees.values()) tree.readAll();
+    heardAtOnce = 0;
+  });
+}
 
 /** Answers how to stop. `leftOut`: which folders aren't followed, by their paths in this one. */
 export async function watchTree(root: string, heard: Heard, leftOut = LEFT_OUT): Promise<() => void> {
@@ -95,6 +108,9 @@ class Tree {
   readonly #links = new Map<string, Set<string>>();
   /** Where to look, and whether something has come or gone there. */
   #hints = new Map<string, boolean>();
+  #mayLackHints = false;
+  /** Told as gone. Whoever looked there then may have seen the next one of that name, which can be gone as soon. */
+  readonly #gone = new Set<string>();
   #looking: Promise<void> | undefined;
   /** Folders without a watch, and what they held at the last look. */
   readonly #unheard = new Map<string, Map<string, string>>();
@@ -161,8 +177,10 @@ class Tree {
   }
 
   #watchFolder(folder: string): FSWatcher[] | null {
-    const hear = (event: WatchEventType, name: string | null) =>
+    const hear = (event: WatchEventType, name: string | null) => {
+      countHeard();
       this.#hint(name === null ? this.#root : path.join(folder, name), event === "rename");
+    };
     const isFollowed = !NEEDS_EACH && folder !== this.#root;
     return isFollowed ? [] : this.#watch(folder, hear, !NEEDS_EACH);
   }
@@ -182,17 +200,27 @@ class Tree {
     if (realPlace(this.#root) !== this.#realRoot) this.#followWay();
   }
 
+  /** Changes may have been dropped anywhere in it. */
+  readAll(): void {
+    this.#mayLackHints = true;
+    this.#looking ??= this.#lookOn();
+  }
+
   #hint(place: string, hasMoved: boolean): void {
     this.#hints.set(place, hasMoved || this.#hints.get(place) === true);
     this.#looking ??= this.#lookOn();
   }
 
   async #lookOn(): Promise<void> {
-    while (this.#hints.size > 0 && !this.#isOver) {
+    while ((this.#hints.size > 0 || this.#mayLackHints) && !this.#isOver) {
       await delay(SETTLED_MS, undefined, { ref: false });
       const hints = this.#hints;
       this.#hints = new Map();
       const events = await this.#lookAtAll(hints);
+      if (this.#gone.size > MOST_GONE) this.#gone.clear();
+      for (const { type, path: place } of events)
+        if (type === "delete") this.#gone.add(place);
+        else this.#gone.delete(place);
       const named = events.flatMap(({ type, path: place }) =>
         this.#namesOf(place).map((name) => ({ type, path: name })),
       );
@@ -202,8 +230,10 @@ class Tree {
   }
 
   async #lookAtAll(hints: Map<string, boolean>): Promise<TreeEvent[]> {
+    const mayLackHints = this.#mayLackHints;
+    this.#mayLackHints = false;
     if (hints.has(this.#root)) return this.#readRoot();
-    if (hints.size > MOST_HINTS) return (await this.#readRoot()).filter((event) => event.path !== this.#root);
+    if (mayLackHints) return (await this.#readRoot()).filter((event) => event.path !== this.#root);
     const events: TreeEvent[][] = [];
     for (const [place, hasMoved] of hints) events.push(await this.#lookAt(place, hasMoved));
     return events.flat();
@@ -234,7 +264,7 @@ class Tree {
     if (!around) return [];
     const name = path.basename(place);
     const found = await lstat(place).catch(() => null);
-    const wasThere = around.names.has(name);
+    const wasThere = around.names.has(name) || this.#gone.has(place);
     if (found) around.names.add(name);
     else around.names.delete(name);
     const isFolder = found?.isDirectory() && !around.isFar && !this.#isLeftOut(place);
@@ -254,10 +284,13 @@ class Tree {
     isThere: boolean,
     read: () => Promise<string[]>,
   ): Promise<TreeEvent[]> {
-    const before = [...(wasThere ? [place] : []), ...this.#forget(place)];
+    const gone = [...this.#gone].filter((file) => file.startsWith(place + path.sep));
+    const before = new Set([...(wasThere ? [place] : []), ...this.#forget(place), ...gone]);
     const now = new Set(isThere ? [place, ...(await read())] : []);
     return [
-      ...before.filter((file) => !now.has(file)).map((file) => ({ type: "delete", path: file }) as const),
+      ...[...before]
+        .filter((file) => !now.has(file))
+        .map((file) => ({ type: "delete", path: file }) as const),
       ...[...now].map((file) => ({ type: "create", path: file }) as const),
     ];
   }

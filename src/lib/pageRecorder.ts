@@ -106,6 +106,14 @@ function recordPage(
       },
       true,
     );
+    // What a frame demands of the page is for whoever shows it.
+    document.addEventListener("securitypolicyviolation", ({ blockedURI, originalPolicy }) => {
+      if (
+        originalPolicy.startsWith("default-src 'self' http://localhost:*") &&
+        /^(https?|wss?):/.test(blockedURI)
+      )
+        report("kept", { url: blockedURI });
+    });
     window.addEventListener("unhandledrejection", (event) => {
       write("error", `Unhandled rejection: ${toText([event.reason])}`);
     });

@@ -7,8 +7,11 @@ import { PAGE_DIALOGS, WORDS_EVENT } from "./pageDialogs.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 
-/** Also in the frames within a registered page. Only those are without an origin and yet run scripts. */
-const KEEP_CALLS_OUT = `if (origin === "null") { ${WITHOUT_CALLS} }`;
+/**
+ * Also in the frames within a registered page: only those are without an origin and yet run scripts. And in pages that an
+ * agent has opened, whose frame takes this feature from them (`limitFrame`).
+ */
+const KEEP_CALLS_OUT = `if (origin === "null" || document.featurePolicy?.allowsFeature("gamepad") === false) { ${WITHOUT_CALLS} }`;
 
 interface FrameEvents {
   key(key: PageKey): void;

@@ -14,6 +14,7 @@ import { isLoopback } from "../../security.ts";
 import type { CDPSession } from "./browser.ts";
 import type { Companion } from "./companion.ts";
 import { createFormRules } from "./formRules.ts";
+import { agreementTo, keptReply } from "./keptHere.ts";
 import { APP_ORIGIN, BLOCKING_PATH, schemeOf } from "./origins.ts";
 import { createPageCookies } from "./pageCookies.ts";
 import { askPage, type UnsavedPage } from "./unsavedPages.ts";
@@ -124,6 +125,7 @@ async function replyInPane(paused: Paused, readBody: () => Promise<string>): Pro
       value: /^content-security-policy$/i.test(name) ? policyInPane(value, { address }) : value,
     };
   });
+  framed.push(...agreementTo(paused.request.headers));
   if (
     framed.length === responseHeaders.length &&
     framed.every((one, i) => one.value === responseHeaders[i]?.value)
@@ -344,7 +346,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         // A page or download that breaks off has had its reply; the browser crashes at another one.
         const hasReply = begun.delete(requestId);
         if (!isDocument || !isHeldByWindow || hasReply || responseErrorReason === "Aborted") return null;
-        return { method: "Fetch.fulfillRequest", params: failureReply(request.url, responseErrorReason) };
+        return { method: "Fetch.fulfillRequest", params: failureReply(request, responseErrorReason) };
       }
       if (isDocument) {
         begun.add(requestId);
@@ -364,6 +366,8 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
     async answerRequest({ frameId, networkId = "", request: { url, method, headers } }) {
       const address = popups.has(frameId) && isWebPage(url) ? addressInPane(url) : null;
       if (address) return redirectTo(address);
+      const kept = isWebPage(url) && keptReply(url, headers);
+      if (kept) return { method: "Fetch.fulfillRequest", params: kept };
       const session = sessions.get(frameId) ?? windowSession;
       if (method === "GET" || !isWebPage(url) || !session || formRules.has(networkId)) return null;
       const { Origin: origin = "" } = headers;
@@ -397,14 +401,17 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
 }
 
 /** In place of the browser's own words, which lead nowhere. */
-function failureReply(address: string, reason: string): Protocol.Fetch.FulfillRequestRequest | object {
+function failureReply(
+  { url: address, headers }: Protocol.Network.Request,
+  reason: string,
+): Protocol.Fetch.FulfillRequestRequest | object {
   const url = new URL(address);
   const payload = { method: "GET", status: 0, url: address, error: reason };
   const message = JSON.stringify({ __twdevtools: true, kind: "network", payload }).replaceAll("<", "\\u003c");
   const page = `${failurePage(url.host, reason, isLoopback(url))}<script>parent.postMessage(${message}, "*")</script>`;
   return {
     responseCode: 502,
-    responseHeaders: [{ name: "content-type", value: "text/html; charset=utf-8" }],
+    responseHeaders: [{ name: "content-type", value: "text/html; charset=utf-8" }, ...agreementTo(headers)],
     body: Buffer.from(page).toString("base64"),
   };
 }

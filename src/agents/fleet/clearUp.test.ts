@@ -323,3 +323,19 @@ it("deletes a session's snapshots with it, and old ones of all", async () => {
     "agent-1-10-t0-1\ncp-own\n",
   );
 });
+
+it("ends what a session has left running once it is put away and at rest", async () => {
+  const asked = vi.spyOn(globalThis, "fetch");
+  const stops = () =>
+    asked.mock.calls.filter(([url]) => String(url).includes("/served/cancel?changes=1&reach=all"));
+  const session = { id: "one", sessionId: "served", workspaceRoot: "/w", status: "running", events: [] };
+  const after = (more: object) => clearUp([{ ...session, ...more } as unknown as AgentSession]);
+  const clearUp = createClearUp([session as unknown as AgentSession]);
+  await after({ status: "completed" });
+  await after({ archived: true });
+  expect(stops()).toHaveLength(0);
+  await after({ archived: true, status: "completed" });
+  await after({ archived: true, status: "completed", name: "Old" });
+  expect(stops()).toHaveLength(1);
+  asked.mockRestore();
+});

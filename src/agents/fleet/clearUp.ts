@@ -14,6 +14,9 @@ import { endProgramsIn, type Place, programsIn, worktreeOf, worktreesOf } from "
 /** Until then the user can go back to any prompt of any thread. */
 const SNAPSHOT_DAYS = 30;
 
+/** Nobody sees what goes on in one that was put away. */
+const isInUse = (session: SessionHead): boolean => !session.archived || isBusy(session);
+
 /**
  * Called with the sessions after each change. A worktree goes with the last session that works in it, whether that
  * is archived or deleted, and comes back with an archived one.
@@ -40,13 +43,16 @@ export function createClearUp(
     const ids = new Set(sessions.map(({ id }) => id));
     const isGone = ({ id }: SessionHead) => !ids.has(id);
     const loses = (session: SessionHead) => used.has(worktreeOf(session)) && !using.has(worktreeOf(session));
+    const rests = (session: SessionHead) =>
+      isInUse(session) && sessions.some((now) => now.id === session.id && !isInUse(now));
     for (const session of before) {
       const { id, sessionId } = session;
-      if (!sessionId || !(loses(session) || isGone(session))) continue;
+      if (!sessionId || !(loses(session) || isGone(session) || rests(session))) continue;
       // Forks that an earlier version made share one.
       const isShared = sessions.some((other) => other.sessionId === sessionId && other.id !== id);
       // Until its turn comes, the user may have gone on with it.
-      const isWanted = () => before.some((other) => other.id === id && used.has(worktreeOf(other)));
+      const isWanted = () =>
+        before.some((other) => other.id === id && (isInUse(other) || used.has(worktreeOf(other))));
       if (!isShared) add(async () => isWanted() || cancelSession(sessionId, "all"));
     }
     for (const path of used) {
@@ -76,10 +82,10 @@ export function createClearUp(
       const occasion = session.status === "starting" ? session.id : project;
       if (!project || limited.has(occasion)) continue;
       limited.add(occasion);
-      const isInUse = async (path: string) =>
+      const isFolderInUse = async (path: string) =>
         before.some((other) => worktreeOf(other) === path && isBusy(other)) ||
         (await programsIn(path)).length > 0;
-      add(() => pruneAgentWorktrees(project, isInUse));
+      add(() => pruneAgentWorktrees(project, isFolderInUse));
     }
     before = sessions;
     used = using;

@@ -46,6 +46,7 @@ import { undoEdits } from "../undo/undoEdits.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createClearUp } from "./clearUp.ts";
 import { createFleet } from "./fleet.ts";
+import { leftBy } from "./workplaces.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
@@ -521,13 +522,15 @@ test("a server that an agent has left running ends only once the user has agreed
   await kept;
   expect(get(id).archived).toBeFalsy();
   expect(isAtWork()).toBe(true);
-  // Its folder stays, and with it what runs there.
-  await fleet.setArchived(id, true);
-  expect(get(id).archived).toBe(true);
-  expect(questions.get()).toEqual([]);
-  const removed = fleet.remove(id);
+  const clearUp = createClearUp(fleet.sessions.getAll());
+  const archived = fleet.setArchived(id, true);
   await answerQuestion("endless", true);
-  await removed;
+  await archived;
+  expect(get(id).archived).toBe(true);
+  await clearUp(fleet.sessions.getAll());
+  await vi.waitFor(async () => expect(await leftBy(get(id).sessionId ?? "")).toEqual([]));
+  expect(isAtWork()).toBe(false);
+  await fleet.remove(id);
   expect(fleet.sessions.getAll()).toEqual([]);
 });
 

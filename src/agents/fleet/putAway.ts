@@ -1,4 +1,4 @@
-/** What runs in a session's folder may end when the session is put away. */
+/** What a session has left running, or what runs in its folder, ends when the session is put away. */
 import { mayStop } from "../../app/notices/notices.ts";
 import { nameCommands } from "../../lib/format/runningCommands.ts";
 import { isBusy } from "../session/record.ts";
@@ -28,7 +28,7 @@ export async function mayPutAway(
   const isShared = others.some((other) => other.sessionId === sessionId);
   const running = losesFolder
     ? await programsIn(worktree)
-    : isDeleted && sessionId && !isShared
+    : (isDeleted || !isAtWork) && sessionId && !isShared
       ? await leftBy(sessionId)
       : [];
   const ended = [...(isDeleted && isAtWork ? ["its agent"] : []), ...nameCommands(running)];

@@ -1,4 +1,6 @@
 import { useEffect, useRef } from "react";
+import { showToast } from "../../app/notices/notices.ts";
+import { noteAgentPage } from "../../services/browser/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 
@@ -14,7 +16,15 @@ export function useOpenedBrowser(
     seen.current = { sessionId, url };
     if (!url || before.sessionId !== sessionId || before.url === url) return;
     const { browserAutomation } = loadSettings();
-    if (browserAutomation === "browser-tab") open?.(url);
-    if (browserAutomation === "system-browser") void openExternalUrl(url);
+    if (browserAutomation === "browser-tab") {
+      noteAgentPage(url);
+      open?.(url);
+    }
+    if (browserAutomation !== "system-browser") return;
+    const openThere = () => void openExternalUrl(url);
+    // There, nothing keeps a page that the agent may have written from sending away what the agent has read.
+    if (/^https?:\/\/(localhost|127\.|\[::1\])/.test(url))
+      showToast({ text: `The agent has a page for you: ${url}`, action: { label: "Open", run: openThere } });
+    else openThere();
   }, [sessionId, url, open]);
 }

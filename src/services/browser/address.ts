@@ -42,7 +42,7 @@ export function noteAddress(pane: string, url: string): () => void {
   return () => addresses.delete(pane);
 }
 
-const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);
+export const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);
 
 function isOwnService(url: URL): boolean {
   const bases = [getOrchestratorBaseUrl(), buildSettings.controlPlaneBase].map((base) => new URL(base));

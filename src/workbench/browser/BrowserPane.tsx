@@ -9,6 +9,9 @@ import { FRAME_COMMANDS, PANE_FRAME } from "../../lib/framedPage.ts";
 import {
   BROWSER_HOME,
   getDevtoolsEvents,
+  isAgreed,
+  isKeptHere,
+  letOut,
   mayLeavePage,
   noteAddress,
   onDevtoolsEvents,
@@ -16,13 +19,14 @@ import {
   setBrowserUrl,
   unsavedPages,
 } from "../../services/browser/index.ts";
-import { isDesktopApp } from "../../services/desktopBridge.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { guardTool, mayCloseTool } from "../closing.ts";
 import { normalizeBrowserUrl } from "./browserAddress.ts";
 import { DevtoolsPanel } from "./DevtoolsPanel.tsx";
 import { DesignBar, DesignToggle } from "./design/DesignControls.tsx";
 import { useDesignPicker } from "./design/useDesignPicker.ts";
+import { FRAME_FEATURES, FRAME_RIGHTS } from "./frameRights.ts";
+import { KeptHereBar } from "./KeptHereBar.tsx";
 import { connectPage, type PageFrame } from "./pageFrame.ts";
 import {
   askAgain,
@@ -50,14 +54,6 @@ interface BrowserPaneProps {
   onClose(): void;
 }
 
-/**
- * Everything but leading the whole window elsewhere, and the browser's own dialogs. Nobody else would show them in a plain
- * browser.
- */
-const FRAME_RIGHTS = `allow-scripts allow-same-origin allow-forms allow-downloads allow-popups allow-popups-to-escape-sandbox ${
-  isDesktopApp() ? "" : "allow-modals"
-}`;
-
 /** A browser for the application that the user works on. */
 export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPaneProps) {
   const { url } = request;
@@ -71,6 +67,8 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
   const address = useRef<HTMLInputElement>(null);
   const events = useStored(onDevtoolsEvents, getDevtoolsEvents);
   const shownUrl = currentUrl(history);
+  /** That a page of an agent's has asked for in vain. */
+  const [keptFrom, setKeptFrom] = useState<readonly string[]>([]);
   const picker = useDesignPicker(page, shownUrl);
 
   const show = (next: typeof history) => {
@@ -82,6 +80,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     show(next);
     setLoading(true);
     setRefusal("");
+    setKeptFrom([]);
   };
   const goBy = async (by: -1 | 1) => {
     const next = stepInHistory(history, by);
@@ -125,7 +124,23 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(() => void refresh());
 
-  const latest = useLatest({ goBy, goTo, visit, url });
+  /** The page itself wants to go there, or its user. */
+  const follow = async (address: string) => {
+    const { host = "" } = URL.parse(address) ?? {};
+    if (!isKeptHere(shownUrl) || isAgreed(address)) return visit(address);
+    setKeptFrom((hosts) => [...new Set([...hosts, host])]);
+  };
+  /** As the user wishes now. */
+  const visitFreely = (text: string) => {
+    letOut(normalizeBrowserUrl(text) ?? "");
+    void visit(text);
+  };
+  const loadAnew = async () => {
+    setKeptFrom([]);
+    if (await mayLeave()) page?.load(shownUrl);
+  };
+
+  const latest = useLatest({ goBy, goTo, visit, follow, url });
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
@@ -140,7 +155,11 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         setLoading(false);
         setRefusal(reason);
       },
-      visit: (address) => void latest.current.visit(address),
+      visit: (address) => void latest.current.follow(address),
+      kept(address) {
+        const { host = "" } = URL.parse(address) ?? {};
+        if (host) setKeptFrom((hosts) => (hosts.includes(host) ? hosts : [...hosts, host]));
+      },
       recorded: pushDevtoolsEvent,
     });
     connected.load(latest.current.url);
@@ -188,7 +207,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key === "Enter") {
-      void visit(typed);
+      visitFreely(typed);
       frame.current?.focus();
     }
     if (event.key === "Escape") setTyped(shownUrl);
@@ -227,7 +246,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
           icon="home"
           label="Home"
           tip="Home (local dev server)"
-          onClick={thenPage(() => void visit(BROWSER_HOME))}
+          onClick={thenPage(() => visitFreely(BROWSER_HOME))}
         />
         <div className="browser-address">
           <input
@@ -259,6 +278,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         <IconButton icon="x" label="Close browser" onClick={() => void close()} />
       </div>
       <DesignBar picker={picker} />
+      <KeptHereBar url={shownUrl} hosts={keptFrom} onChanged={() => void loadAnew()} />
       {refusal && (
         <EmptyState icon="circle-alert" title="This page can't be shown.">
           {refusal}
@@ -275,8 +295,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
         }}
         title="Browser page"
         sandbox={FRAME_RIGHTS}
-        // Reading is left out: the window itself may do that unasked, and its frames would, too.
-        allow="clipboard-write *; focus-without-user-activation 'none'"
+        allow={FRAME_FEATURES}
         onLoad={({ isTrusted }) => {
           setLoading(false);
           if (isTrusted) return;

@@ -7,6 +7,8 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
 import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
+import { limitFrame } from "./frameRights.ts";
+
 interface PageListener {
   /** The page is at this address, or has a new title. `slot` names the place in the browser's own history. */
   shown(url: string, title: string, slot: string): void;
@@ -16,6 +18,8 @@ interface PageListener {
   /** The user followed a link to another site. */
   visit(url: string): void;
   recorded(event: DevtoolsEvent): void;
+  /** The page may not reach this address. */
+  kept(url: string): void;
 }
 
 export interface PageFrame {
@@ -166,6 +170,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     } else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "arrived") returnKeys();
     else if (data.kind === "barred") stepAnew(payload);
+    else if (data.kind === "kept") listener.kept(textOf(payload.url));
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     else if (data.kind === "result") {
       const call = calls.get(Number(payload.id));
@@ -196,6 +201,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       if (wanted !== wish) return;
       firstPage ??= Promise.race([begun.promise, wait(FIRST_PAGE_MS)]);
       if (!frame.contentWindow) return;
+      limitFrame(frame, url, address);
       if (isStep) frame.contentWindow.location.href = address;
       // Without an entry in the window's own history.
       else frame.contentWindow.location.replace(address);
@@ -222,6 +228,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       const wish = {};
       wanted = wish;
       const address = await framedPageUrl(url).catch(() => "");
+      limitFrame(frame, url, address);
       const id = ++lastCall;
       const script = () => traverse(slot, address);
       stepping = { wish, url, slot, tell: () => tellScript(script(), id) };

@@ -1076,6 +1076,12 @@ it("asks before a text that was typed into a page in the pane is lost, and stays
   await expect.poll(told).toBe(address);
   // The key means the page that has the focus, not the window around it.
   await enterPage();
+  const reloading = page.keyboard.press("F5");
+  await pressNamed(page, "Stay");
+  await reloading;
+  // Whoever stays goes on writing where the question came up.
+  await page.keyboard.type("!");
+  await expect.poll(written).toContain("!");
   await page.keyboard.down("Control");
   // The page hears of keys that are let go only when the question has been answered.
   const pressed = page.keyboard.press("r").then(() => page.keyboard.up("Control"));

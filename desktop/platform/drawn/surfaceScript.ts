@@ -81,6 +81,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       dialog = files.dialog;
     }
     menus.close();
+    const typing = document.activeElement as HTMLElement | null;
     shown.set(id, dialog);
     dialog.addEventListener("close", () => {
       shown.delete(id);
@@ -90,19 +91,20 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       const below = [...root.querySelectorAll<HTMLElement>("dialog:modal")].at(-1);
       if (below && !below.contains(root.activeElement))
         below.querySelector<HTMLElement>("[autofocus], .list")?.focus();
+      // To a frame it gives none.
+      if (!below && document.activeElement === document.body) typing?.focus();
     });
     root.append(dialog);
-    const typing = document.activeElement as HTMLElement;
     const asking =
       spec.kind === "message" && spec.ofPage
         ? document.querySelector<HTMLElement>(`[${config.askingFrame}="${spec.ofPage}"]`)
         : null;
-    if (asking && typing !== document.body && typing !== asking) showAside(dialog, typing, asking);
+    if (asking && typing !== document.body && typing !== asking) showAside(dialog, asking);
     else dialog.showModal();
   };
 
   /** Until its user turns to the question, or to the page that waits for the answer. */
-  const showAside = (dialog: HTMLDialogElement, typing: HTMLElement, asking: HTMLElement) => {
+  const showAside = (dialog: HTMLDialogElement, asking: HTMLElement) => {
     dialog.open = true;
     dialog.addEventListener("mousedown", (event) => {
       if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
@@ -129,7 +131,6 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
       window.removeEventListener("click", turn, true);
       asking.style.pointerEvents = "";
       if (isAnswered && asking.checkVisibility()) asking.focus();
-      else if (document.activeElement === document.body) typing.focus();
     });
   };
 

@@ -6,6 +6,7 @@ test.each([
   ["us", "KeyS s 83", "s"],
   ["ru", "KeyS ы 83", "s"],
   ["ru", "Backquote ё 192", "`"],
+  ["ru", "Comma б 188", ","],
   ["gr", "KeyW ς 87", "w"],
   ["il", "KeyW ' 87", "w"],
   ["il", "Backquote ; 192", "`"],

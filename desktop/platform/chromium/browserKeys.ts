@@ -12,6 +12,7 @@ export function meantKey(event: KeyboardEvent): string {
     const letter = String.fromCharCode(keyCode);
     return shiftKey ? letter : letter.toLowerCase();
   }
+  if (keyCode === 188 && /\p{L}/u.test(key)) return ",";
   // Left of the 1, where few keyboards have the sign itself. Those that are left out have a use of their own.
   return code === "Backquote" && /^(Dead|[^-+=\\_0-9])$/.test(key) ? "`" : key;
 }

@@ -57,6 +57,9 @@ export interface Windows {
   close(): Promise<void>;
 }
 
+/** At most. The desktop draws it around what the browser takes for the window. */
+const TITLE_BAR = 40;
+
 interface RunningBrowser {
   browser: Browser;
   companion: Promise<Companion>;
@@ -197,11 +200,21 @@ export function createWindows(options: WindowsOptions): Windows {
     return { left, top, width, height };
   }
 
-  async function centre(window: ChromiumWindow, opened: Promise<unknown>, windowOptions: WindowOptions) {
-    await opened.catch(() => {});
-    await (await running?.catch(() => null))?.displays;
-    const { left, top, width, height } = placement(windowOptions);
-    window.host.setBounds({ x: left, y: top, width, height });
+  /** In the middle of the screen, and all over one that is too small for it. */
+  async function placeFirst(
+    window: ChromiumWindow,
+    opened: Promise<OpenedWindow>,
+    windowOptions: WindowOptions,
+  ) {
+    const { browser, targetId } = await opened;
+    await (await running)?.displays;
+    const screen = options.workArea();
+    if (windowOptions.width <= screen.width && windowOptions.height + TITLE_BAR <= screen.height) {
+      const { left, top, width, height } = placement(windowOptions);
+      return window.host.setBounds({ x: left, y: top, width, height });
+    }
+    const { windowId } = await browser.session.send("Browser.getWindowForTarget", { targetId });
+    await browser.session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "maximized" } });
   }
 
   async function open(windowOptions: WindowOptions): Promise<OpenedWindow> {
@@ -253,7 +266,8 @@ export function createWindows(options: WindowsOptions): Windows {
       });
       windows.push(window);
       // Later on the browser puts it where the user left it.
-      if (isFirst && !existsSync(options.profile())) void centre(window, opened, windowOptions);
+      if (isFirst && !existsSync(options.profile()))
+        placeFirst(window, opened, windowOptions).catch(() => {});
       return window;
     },
     all: () => windows,

@@ -65,11 +65,12 @@ function settingLine(entry: string): string {
 /** The settings of a repository, where git is to find them and all that its work trees share. */
 async function makeRecords(place: string, common: string, entries: readonly string[]): Promise<void> {
   await mkdir(place, { recursive: true, mode: 0o700 });
-  const links = SHARED.map((name) => symlink(path.join(common, name), path.join(place, name)));
-  for (const link of links)
-    await link.catch((error: NodeJS.ErrnoException) => {
+  const links = SHARED.map((name) =>
+    symlink(path.join(common, name), path.join(place, name)).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== "EEXIST") throw error;
-    });
+    }),
+  );
+  await Promise.all(links);
   const copied = entries.filter((entry) => COPIED.some((name) => name.test(entry.split("\n", 1)[0] ?? "")));
   await writeFileAtomic(path.join(place, "config"), copied.map(settingLine).join("") + OWN_SETTINGS);
 }

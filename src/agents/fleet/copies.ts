@@ -152,8 +152,7 @@ function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringB
   const left = files.left.length > 0 ? ` As you wished, these stay: ${files.left.join(", ")}.` : "";
   const heldNothing = files.gone.length + files.unchanged.length > 0;
   const nothing = left || heldNothing ? "No file was changed." : "The agent had edited no file.";
-  const isDone = files.undone.length > files.gone.length;
-  const text = (isDone ? "The agent's edits are undone." : nothing) + left;
+  const text = (files.undone.length > 0 ? "The agent's edits are undone." : nothing) + left;
   const takeBack = async () => {
     const back = await files.takeBack();
     // The user may have left all as it is now.

@@ -172,10 +172,10 @@ export const unclearFiles = (events: readonly SessionEvent[]): string[] => [
   ...new Set(events.flatMap((event) => (event.type === "unclear_changes" ? event.paths : []))),
 ];
 
-/** For whoever has undone the work. `gone`: files that others have removed or moved. */
+/** For whoever has undone the work. `gone`: files that aren't there. */
 export function whatStays(events: readonly SessionEvent[], gone: readonly string[]): string {
-  const moved = "no longer there. Where a file was renamed, the agent's edits are still in it.";
-  return (gone.length > 0 ? ` Not undone: ${gone.join(", ")}, ${moved}` : "") + restOf(events);
+  const places = "not there now. On another branch, or where a file was renamed, the agent's edits remain.";
+  return (gone.length > 0 ? ` Not undone: ${gone.join(", ")}, ${places}` : "") + restOf(events);
 }
 
 function restOf(events: readonly SessionEvent[]): string {

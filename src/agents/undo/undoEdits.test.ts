@@ -90,7 +90,7 @@ it("doesn't claim to have undone what was renamed meanwhile", async () => {
   const events = ["a.txt", "b.txt"].map((name) => ({ ...change, path: name }) as SessionEvent);
   git(root, "mv", "a.txt", "c.txt");
   const result = await undoEdits({ root, snapshot: null, events, title: "Before" });
-  expect(result).toMatchObject({ undone: ["a.txt", "b.txt"], gone: ["a.txt"], failed: [] });
+  expect(result).toMatchObject({ undone: ["b.txt"], gone: ["a.txt"], failed: [] });
   expect(whatStays(events, result?.gone ?? [])).toContain("Not undone: a.txt");
   expect(readFileSync(path.join(root, "c.txt"), "utf8")).toBe("agent\n");
 });

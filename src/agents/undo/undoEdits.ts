@@ -34,7 +34,7 @@ interface Failure {
 export interface UndoResult {
   /** The files that are without the agent's changes now. */
   undone: string[];
-  /** Those of them that others have removed, or moved: nobody can tell where to. */
+  /** Those that aren't there: others have removed or moved them, or they are on another branch. */
   gone: string[];
   /** Those that held nothing of the agent's, as when its work is committed on another branch. */
   unchanged: string[];
@@ -240,7 +240,9 @@ async function goBack(
   };
   const unchanged = chosen.filter(({ from, to }) => from !== null && from === to);
   return {
-    done: chosen.filter((way) => isDone(way) && !unchanged.includes(way)).map(({ path }) => path),
+    done: chosen
+      .filter((way) => isDone(way) && !unchanged.includes(way) && !isGone(way))
+      .map(({ path }) => path),
     unchanged: unchanged.map(({ path }) => path),
     gone: chosen.filter(isGone).map(({ path }) => path),
     left: staying.map(({ path }) => path),

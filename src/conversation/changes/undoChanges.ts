@@ -72,27 +72,27 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
       const reasons = [...new Set(failed.map(({ reason }) => reason))].join("\n");
       showToast({ kind: "error", text: `Could not undo ${names}. ${reasons}`, duration: 0 });
     }
-    const known = new Set([...undone, ...unchanged, ...left, ...failed.map(({ path }) => path)]);
+    const known = new Set([...undone, ...gone, ...unchanged, ...left, ...failed.map(({ path }) => path)]);
     const merged = files.map(({ path }) => path).filter((path) => !known.has(path));
     if (merged.length > 0) showToast({ kind: "info", text: mergedText(merged), duration: WAY_BACK_MS });
     if (unchanged.length > 0)
       showToast({ kind: "info", text: unchangedText(unchanged), duration: WAY_BACK_MS });
-    if (undoneFiles.length === 0) return;
-    const there = undone.filter((path) => !gone.includes(path));
-    const names = there.length === 1 ? there[0] : countText(there, "file");
-    const done = there.length > 0 ? `The agent's edits of ${names} are undone.` : "";
+    if (undone.length + gone.length === 0) return;
+    const wayBack = {
+      label: "Take back",
+      run: () =>
+        void takeBack().then(
+          (back) => setMarks(Object.fromEntries(back.map((path) => [path, null]))),
+          showError,
+        ),
+    };
+    const names = undone.length === 1 ? undone[0] : countText(undone, "file");
+    const done = undone.length > 0 ? `The agent's edits of ${names} are undone.` : "";
     showToast({
-      kind: there.length > 0 ? "ok" : "info",
+      kind: done ? "ok" : "info",
       text: (done + whatStays(session.events, gone)).trim(),
       duration: WAY_BACK_MS,
-      action: {
-        label: "Take back",
-        run: () =>
-          void takeBack().then(
-            (back) => setMarks(Object.fromEntries(back.map((path) => [path, null]))),
-            showError,
-          ),
-      },
+      ...(done && { action: wayBack }),
     });
   } catch (error) {
     showToast({ kind: "error", text: `Nothing was undone. ${messageOf(error)}`, duration: 0 });

@@ -42,6 +42,8 @@ export interface OwnPart {
   path: string;
   /** "none": it is as committed, or nobody can tell what others have done there. */
   part: "all" | "none";
+  /** The agent has changed it since the last commit. */
+  isOwn: boolean;
   /** Others had changed it before the agent did, or may have. */
   isBegun: boolean;
   /** Others have changed it since. */

@@ -85,23 +85,31 @@ function workTogether(seed: number) {
     if (step === restore) isAlone = false;
     step();
   }
+  const hasWords = (of: "user" | "agent") =>
+    without(now, committed).some(({ text, by }) => by === of && !everCommitted.has(text));
   return {
     log: log.join("; "),
     committed: nameOf(committed),
     now: nameOf(now),
     changes: (historyByFile(events, "")[0]?.changes ?? []) as NamedChange[],
-    hasUsersWords: without(now, committed).some(({ text, by }) => by === "user" && !everCommitted.has(text)),
+    hasUsersWords: hasWords("user"),
+    hasAgentsWords: hasWords("agent"),
     isAlone,
   };
 }
 
-test("no words of the user are committed unsaid, whatever he and the agent do", () => {
-  const told = { whole: 0, named: 0, leftOut: 0 };
+test("no words of the user are committed unsaid, and none of the agent's forgotten, whatever they do", () => {
+  const told = { whole: 0, named: 0, leftOut: 0, notThere: 0 };
   const needless: string[] = [];
   for (let seed = 1; seed <= 30_000; seed++) {
-    const { log, committed, now, changes, hasUsersWords, isAlone } = workTogether(seed);
+    const { log, committed, now, changes, hasUsersWords, hasAgentsWords, isAlone } = workTogether(seed);
     if (now === committed || changes.length === 0) continue;
-    const { isBegun, isEdited } = makersOf(committed, changes, now);
+    const { isOwn, isBegun, isEdited } = makersOf(committed, changes, now);
+    if (!isOwn) {
+      if (hasAgentsWords) expect.fail(`forgotten, seed ${seed}: ${log}`);
+      told.notThere++;
+      continue;
+    }
     told[isBegun ? "leftOut" : isEdited ? "named" : "whole"]++;
     if (hasUsersWords && !isBegun && !isEdited) expect.fail(`seed ${seed}: ${log}`);
     if (isAlone && (isBegun || isEdited)) needless.push(`seed ${seed}: ${log}`);

@@ -2,6 +2,8 @@
 import type { Change } from "./history.ts";
 
 export interface Makers {
+  /** The agent has, or somebody has undone its work. */
+  isOwn: boolean;
   /** Others had changed it before the agent did, or may have. */
   isBegun: boolean;
   /** Others have changed it since. */
@@ -24,6 +26,7 @@ export function makersOf(
 ): Makers {
   let last = changes[0]?.before ?? null;
   let [isBegun, isEdited, isOwn] = [last !== committed, false, false];
+  let isUndone = false;
   let hadOthers = isBegun && !changes[0]?.wasCommitted;
   /** With what others had written. Any later command may bring it back. */
   const aside = new Set<string | null>();
@@ -33,7 +36,7 @@ export function makersOf(
   const reach = (state: string | null) => {
     if (state === last) return;
     if (state === committed) startAnew();
-    else if (isOwn) isEdited = true;
+    else if (isOwn && !isUndone) isEdited = true;
     else isBegun = true;
     last = state;
   };
@@ -46,9 +49,10 @@ export function makersOf(
     else if (after === committed) startAnew();
     // What is left then is nobody's, or that of others.
     if (isUndo && hadOthers && after !== committed) isBegun = true;
-    isOwn = !isUndo && after !== committed;
+    isOwn = after !== committed;
+    isUndone = isUndo === true;
     last = after;
   }
   reach(now);
-  return { isBegun: isBegun || aside.size > 0, isEdited };
+  return { isOwn, isBegun: isBegun || aside.size > 0, isEdited };
 }

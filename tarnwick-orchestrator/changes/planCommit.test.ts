@@ -96,6 +96,7 @@ test.each<
     [BEGIN, "other: git stash -q", "agent: git stash pop -q; sed -i s/2/two/ a.txt"],
   ],
   ["not there", "the user has taken it back", [EDIT, "git checkout -q a.txt"]],
+  ["not there", "the user writes in it since its commit", [EDIT, COMMIT, BEGIN]],
   ["left out", "the user has renamed it", [EDIT, "mv a.txt c.txt"]],
   [
     "left out",
@@ -120,8 +121,10 @@ test.each<
     const { changes = [], origins = [] } =
       historyByFile(notes.events, "").find((each) => each.path === name) ?? {};
     const places = origins.map((origin) => ({ ...origin, file: file(origin.path) }));
-    const { part, isBegun, isEdited } = await planCommit(root, file(name), changes, kept, places);
-    const told = isBegun ? "left out" : part === "none" ? "not there" : isEdited ? "whole, named" : "whole";
+    const plan = await planCommit(root, file(name), changes, kept, places);
+    const isThere = plan.isOwn || (plan.part === "none" && plan.isBegun);
+    const named = plan.isEdited ? "whole, named" : "whole";
+    const told = !isThere ? "not there" : plan.isBegun ? "left out" : named;
     expect(told).toBe(expected);
   },
 );

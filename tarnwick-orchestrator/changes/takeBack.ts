@@ -25,7 +25,13 @@ import { makersOf, type NamedChange } from "./makers.ts";
 import { withoutDiff } from "./oldDiffs.ts";
 
 /** Of a file that stays out of a commit. */
-export const NOBODY_KNOWS = { part: "none", isBegun: true, isEdited: false, unified: "" } as const;
+export const NOBODY_KNOWS = {
+  part: "none",
+  isOwn: false,
+  isBegun: true,
+  isEdited: false,
+  unified: "",
+} as const;
 
 const nameOf = (state: FileState | null) => state?.name ?? null;
 const hasStates = (change: KnownChange): change is NamedChange => "after" in change;
@@ -189,11 +195,13 @@ export async function planCommit(
   const isLost = now === null && known.length > 0 && known.at(-1)?.after !== null;
   if (now === undefined || isLost || known.length < all.length) return NOBODY_KNOWS;
   if (nameOf(now) === nameOf(committed)) return { ...NOBODY_KNOWS, isBegun: false };
-  const { isBegun, isEdited } = makersOf(nameOf(base), known, nameOf(now));
+  const { isOwn, isBegun, isEdited } = makersOf(nameOf(base), known, nameOf(now));
   const [before, after] = [textOf(committed), textOf(now)];
   const isText = before !== undefined && after !== undefined;
   return {
     part: "all",
+    // To move a file changes nothing in it.
+    isOwn: isOwn || base !== committed,
     isBegun: isBegun || (await holdsAside(file, known, [now, base], kept)),
     isEdited,
     unified: isText ? fileDiff(path.relative(root, file), before, after) : "",

@@ -110,6 +110,17 @@ async function findUnclear(events: readonly SessionEvent[], root: string): Promi
   return [...times.keys()];
 }
 
+/** Those of the files in which the agent has changed nothing since the last commit. */
+export async function findOthersFiles(
+  events: readonly SessionEvent[],
+  folder: string,
+  files: readonly string[],
+): Promise<string[]> {
+  const history = historyByFile(events, folder).filter(({ path }) => files.includes(path));
+  const parts = await findOwnParts(folder, history);
+  return parts.flatMap(({ path, part, isOwn }) => (part === "all" && !isOwn ? path : []));
+}
+
 /**
  * Whatever is staged: agents stage what they move or add, and the rest of their work belongs to it. `news`: those of the
  * events that no commit has been tried with, or only in vain. `seen`: the folder's status, where that was just read. Null
@@ -143,7 +154,9 @@ export async function findOwnWork(
   const others = unclear.filter((path) => listed.has(path) && !own.some((file) => file.path === path));
   const found = await findOwnParts(folder, [...own, ...others.map((path) => ({ path, changes: [] }))]);
   // Git doesn't list where the agent has moved a file when somebody has moved it on, nor when it ignores that place.
-  const parts = found.filter(({ path, part, isBegun }) => listed.has(path) || (part === "none" && isBegun));
+  const parts = found.filter(({ path, part, isOwn, isBegun }) =>
+    part === "none" ? isBegun : listed.has(path) && (isOwn || isUnclear(path)),
+  );
   const doubtOf = ({ path, isBegun, isEdited }: OwnPart): OwnFile["doubt"] =>
     (isBegun || isEdited) && isUnclear(path)
       ? "unclear"
@@ -188,7 +201,7 @@ export async function findOwnWork(
       ),
       ...inFolders,
     ],
-    lost: parts.flatMap(({ path, part, isBegun }) => (part === "none" && isBegun ? path : [])),
+    lost: parts.flatMap(({ path, part }) => (part === "none" ? path : [])),
     elsewhere: [...elsewhere],
     moves: own.map(({ path, origins = [] }) => ({ path, from: origins.map((origin) => origin.path) })),
   };

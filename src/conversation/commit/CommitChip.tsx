@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
-import { changesByFile, unclearFiles } from "../../agents/undo/agentEdits.ts";
+import { changesByFile } from "../../agents/undo/agentEdits.ts";
 import { commitOwnWork } from "../../agents/undo/commitOwnWork.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
@@ -13,7 +13,6 @@ import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
-import type { ChangesOfFile } from "../../lib/fileChanges.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
 import { inCommitTurn } from "../../services/git/commit.ts";
@@ -34,6 +33,7 @@ import { ensureIdentity } from "./ensureIdentity.ts";
 import { offerRepository } from "./offerRepository.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
 import { readNextCommit, useNextCommit } from "./useNextCommit.ts";
+import { useOwnFiles } from "./useOwnFiles.ts";
 import "./commitChip.css";
 
 const readDefaultAction = () => loadSettings().defaultCommitAction;
@@ -61,14 +61,6 @@ const UNKNOWN: Note = {
 
 const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
   output ? { text: output + rest, isFailure: true } : { text: note + rest };
-
-/** Those of the changed files that the agent has changed; null where that isn't known. */
-function ownFiles(all: readonly ChangesOfFile[], changed: readonly string[], hasUnclear: boolean) {
-  const names = new Set(changed);
-  const own = all.filter(({ path }) => names.has(path));
-  const isKnown = own.every(({ changes }) => changes.every((change) => "after" in change));
-  return (all.length > 0 || hasUnclear) && isKnown ? own.map(({ path }) => path) : null;
-}
 
 interface CommitChipProps {
   agent: AgentSession;
@@ -99,10 +91,7 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
   const { events } = agent;
   const edited = useMemo(() => changesByFile(events, folder ?? ""), [events, folder]);
   const edits = edited.reduce((count, { changes }) => count + changes.length, 0);
-  const own = useMemo(
-    () => ownFiles(edited, next?.files ?? [], unclearFiles(events).length > 0),
-    [edited, events, next],
-  );
+  const own = useOwnFiles(folder, { events, edited }, next);
   // What it merges there is for its branch.
   const files = (isOwnFolder && next?.status.operation ? next.files : own) ?? [];
   const others = all.filter((file) => !listed.includes(file));
@@ -128,10 +117,10 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
       const isMerging = isOwnFolder && status.operation !== null;
       if (status.operation && !isMerging) return underWayText(status.operation);
       if (!own && !isMerging) return UNKNOWN;
-      const finish = async () => {
+      const finish = async (): Promise<Note> => {
         const branch = branchNameForTitle(title);
         const result = await inCommitTurn(folder, () => finishCommitted(action, folder, branch, agent.id));
-        if (!result) return NOTHING;
+        if (!result) return { text: NOTHING, edits };
         notifyWorkspaceChanged();
         if (result.openPr) setPullRequestMessage("");
         return noteOf(result);
@@ -145,7 +134,7 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
         : await commitOwnWork(agent, events, folder, action, user);
       if (!done) return "";
       const { result, message, rest } = done;
-      if (!result) return rest ? `Nothing was committed.${rest}` : finish();
+      if (!result) return rest ? { text: `Nothing was committed.${rest}`, edits } : finish();
       if (result.openPr) setPullRequestMessage(message);
       return { ...noteOf(result, rest), ...(result.ok && { edits }) };
     });

@@ -227,6 +227,27 @@ test("asks once before it takes a file in which the user had begun, and names on
   expect(git(root, "show", "HEAD:a.txt")).toBe("agent\nmine\n");
 });
 
+test("neither counts nor offers a file in which the user alone writes since its commit", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const names = ["a.txt", "b.txt", "c.txt"];
+  const root = createRepository(workspace, "went on", { "a.txt": "a\n", "b.txt": "b\n", "c.txt": "c\n" });
+  writeFiles(root, { "a.txt": "agent\n", "b.txt": "agent\n", "c.txt": "agent\n" });
+  const events = await edits({
+    "a.txt": ["a\n", "agent\n"],
+    "b.txt": ["b\n", "agent\n"],
+    "c.txt": ["c\n", "agent\n"],
+  });
+  git(root, "commit", "-qm", "the agent's", "a.txt", "b.txt");
+  writeFiles(root, { "a.txt": "agent\nmine\n" });
+  render(<CommitChip listed={names} agent={session({ workspaceRoot: root, events })} />);
+  await user.click(await screen.findByRole("button", { name: "Commit · 1 file" }));
+  await screen.findByText("Committed.");
+  expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n");
+  await user.click(await screen.findByRole("button", { name: "Commit" }));
+  await screen.findByText("There is nothing to commit.");
+});
+
 test("doesn't call committed what the agent has done after the commit", async () => {
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });

@@ -1,14 +1,14 @@
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { resolveCard } from "../../services/orchestrator/index.ts";
+import { hasStatus, resolveCard } from "../../services/orchestrator/index.ts";
 import { answersAsMessage } from "../session/answerText.ts";
 import { editEvents } from "../session/events.ts";
 import type { AgentFleet } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
-const isWaitOver = (error: unknown) => /^resolveCard failed: (404|409)\b/.test(messageOf(error));
+const isWaitOver = (error: unknown) => hasStatus(error, 404, 409);
 
 /**
  * Shows the answer to an agent's question at once and takes it back when it doesn't arrive. An agent that no longer

@@ -1,6 +1,5 @@
 /** What the fleet asks of the local service for a turn. */
 import { OTHER_TOOLS } from "../../lib/guidanceFiles.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import type {
   AgentSpec,
   AgentWishes,
@@ -11,6 +10,7 @@ import type {
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { fitTogether } from "../../lib/shorten.ts";
 import { findModel, modelRequestParams } from "../../services/models/index.ts";
+import { hasStatus } from "../../services/orchestrator/index.ts";
 import { type AppSettings, loadSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { disabledGuidance } from "../customizations.ts";
@@ -135,12 +135,5 @@ export function buildResumePrompt(session: AgentSession, text: string): string {
   ].join("\n\n");
 }
 
-/** By status, since the body of any other failure may hold such numbers too. */
-export function isSessionGoneError(error: unknown): boolean {
-  const text = messageOf(error).toLowerCase();
-  return (
-    text.includes("session not found") ||
-    text.includes("no prior session") ||
-    /^(continue|get)session failed: (400|404)\b/.test(text)
-  );
-}
+/** Whether the service no longer knows the session that it was asked for. */
+export const isSessionGoneError = (error: unknown): boolean => hasStatus(error, 400, 404);

@@ -2,12 +2,16 @@ import { showToast } from "../../app/notices/notices.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import type { StopReach } from "../../lib/orchestratorApi.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
-import { cancelSession, isOnOtherComputer, UnreachableError } from "../../services/orchestrator/index.ts";
+import {
+  cancelSession,
+  hasStatus,
+  isOnOtherComputer,
+  UnreachableError,
+} from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { judgeUnheeded } from "../hooks/checkPrompt.ts";
 import { isKnownEvent, opensTurn } from "../session/events.ts";
@@ -49,8 +53,7 @@ interface StoppedRun {
 export const CONNECTION_LOST = "Connection to the agent service was lost";
 
 /** The request may have arrived all the same. */
-const isServiceAway = (error: unknown) =>
-  error instanceof UnreachableError || /^continueSession failed: 503\b/.test(messageOf(error));
+const isServiceAway = (error: unknown) => error instanceof UnreachableError || hasStatus(error, 503);
 
 /** Starts the turns of all threads, follows their streams and ends them. */
 export class SessionRuns {

@@ -998,7 +998,7 @@ it("shows a file on GitHub once an outage is over", async () => {
   try {
     const place = { root: openGitHubRemote("acme", "web"), path: "a.txt" };
     const { result } = renderHook(() => useDocument(place));
-    await vi.waitFor(() => expect(result.current.error).toMatch(/GitHub has trouble/));
+    await vi.waitFor(() => expect(String(result.current.error)).toMatch(/GitHub has trouble/));
     github.override = undefined;
     vi.advanceTimersByTime(60_000);
     await vi.waitFor(() => expect(result.current.document?.text).toBe("one\n"));

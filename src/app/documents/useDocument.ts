@@ -1,5 +1,4 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { createLooks } from "../../services/looks.ts";
 import { isNoText } from "../../services/orchestrator/index.ts";
@@ -16,13 +15,13 @@ const CHECK_MS = 50;
 interface DocumentLoad {
   /** Still the last one while the next is read. */
   document?: TextDocument;
-  error?: string;
+  error?: unknown;
   isReading: boolean;
 }
 
 export function useDocument({ path, root }: FilePlace): DocumentLoad {
   const key = `${root}\0${path}`;
-  const [load, setLoad] = useState<{ key: string; document?: TextDocument; error?: string }>({ key: "" });
+  const [load, setLoad] = useState<{ key: string; document?: TextDocument; error?: unknown }>({ key: "" });
   useEffect(() => {
     let left = false;
     let timer: ReturnType<typeof setTimeout>;
@@ -34,10 +33,9 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
         if (!left) setLoad({ key, document });
       } catch (error) {
         if (left) return;
-        setLoad({ key, error: messageOf(error) });
+        setLoad({ key, error });
         // Its drive may come back.
-        if (!isNoText(messageOf(error)))
-          timer = setTimeout(open, isVirtualRoot(root) ? VIRTUAL_RETRY_MS : RETRY_MS);
+        if (!isNoText(error)) timer = setTimeout(open, isVirtualRoot(root) ? VIRTUAL_RETRY_MS : RETRY_MS);
       }
     };
     void open();

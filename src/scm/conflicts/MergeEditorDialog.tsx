@@ -79,7 +79,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
   const told =
     failure ||
     problem ||
-    (error && (isNoText(error) ? NO_TEXT : isNotFound(new Error(error)) ? NOT_THERE : error));
+    (error ? (isNoText(error) ? NO_TEXT : isNotFound(error) ? NOT_THERE : messageOf(error)) : undefined);
   return (
     <Modal
       title={`Resolve · ${path}`}

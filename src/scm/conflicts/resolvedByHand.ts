@@ -1,6 +1,5 @@
 /** Files in conflict whose text the user, or an agent, has put right, before git is told so. */
 import { saveBeforeGit } from "../../app/documents/saveBeforeGit.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   type ConflictSide,
   getConflictVersions,
@@ -19,7 +18,7 @@ export async function listWithoutMarks(paths: readonly string[], root: string): 
   for (const [index, path] of left.entries()) {
     const text = read[index];
     if (text?.status === "fulfilled") files.push({ path, content: text.value ?? "" });
-    else if (isNoText(messageOf(text?.reason))) files.push({ path, content: "" });
+    else if (isNoText(text?.reason)) files.push({ path, content: "" });
   }
   const names = files.map(({ path }) => path);
   const sizes = await getMarkSizes(names, root);

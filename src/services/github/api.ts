@@ -7,6 +7,7 @@ import {
   readGithubRefusal,
   refusalInWords,
 } from "../../lib/githubRefusal.ts";
+import { ServiceError } from "../orchestrator/http.ts";
 import { getRequestToken } from "./ghCli.ts";
 import { githubApiBase, githubGraphqlUrl } from "./host.ts";
 import { type GitHubReply, parseJsonOrNull } from "./transport.ts";
@@ -84,15 +85,20 @@ export const repoPath = (repo: { owner: string; repo: string }): string =>
 export const encodePath = (path: string): string => path.split("/").map(encodeURIComponent).join("/");
 
 /** GitHub has answered, and refuses. */
-export class GitHubRefused extends Error {
+export class GitHubRefused extends ServiceError {
   readonly refusal: GithubRefusal;
   /** For the user. */
   readonly reason: string;
   /** In GitHub's own words. */
   readonly said: string;
 
-  constructor(message: string, why: Pick<GitHubRefused, "refusal" | "reason" | "said">) {
-    super(message);
+  constructor(
+    operation: string,
+    status: number,
+    message: string,
+    why: Pick<GitHubRefused, "refusal" | "reason" | "said">,
+  ) {
+    super(operation, status, message);
     this.refusal = why.refusal;
     this.reason = why.reason;
     this.said = why.said;
@@ -119,7 +125,7 @@ function refused(
   // GraphQL answers so whatever happens.
   const code = status === 200 ? "" : `${status} `;
   const whole = operation ? `${operation} failed: ${code}${reason}`.trim() : reason;
-  return new GitHubRefused(whole, { refusal, reason, said });
+  return new GitHubRefused(operation, status, whole, { refusal, reason, said });
 }
 
 /** What was asked with a token, and without the page's own client. */

@@ -34,12 +34,28 @@ export function sendJson(
   return callService(path, { method, headers, body: JSON.stringify(body), signal }, base);
 }
 
+/** The service has answered, and refuses what `operation` asked for. */
+export class ServiceError extends Error {
+  readonly operation: string;
+  readonly status: number;
+
+  constructor(operation: string, status: number, message = `${operation} failed: ${status}`) {
+    super(message);
+    this.operation = operation;
+    this.status = status;
+  }
+}
+
+export const hasStatus = (error: unknown, ...statuses: number[]): boolean =>
+  error instanceof ServiceError && statuses.includes(error.status);
+
 /** Throws "<operation> failed: <status>" for a refused request. */
 export function expectOk(operation: string, reply: Response): void {
-  if (!reply.ok) throw new Error(`${operation} failed: ${reply.status}`);
+  if (!reply.ok) throw new ServiceError(operation, reply.status);
 }
 
 /** The same with the service's own words behind the status. */
 export async function expectOkWithBody(operation: string, reply: Response): Promise<void> {
-  if (!reply.ok) throw new Error(`${operation} failed: ${reply.status} ${await reply.text()}`);
+  const { ok, status } = reply;
+  if (!ok) throw new ServiceError(operation, status, `${operation} failed: ${status} ${await reply.text()}`);
 }

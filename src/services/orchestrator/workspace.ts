@@ -12,7 +12,7 @@ import {
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { onceStarted, serviceFor } from "./baseUrl.ts";
-import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
+import { callService, expectOk, expectOkWithBody, hasStatus, type ServiceError, sendJson } from "./http.ts";
 import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
 
 /** An explicit "" is an answer too: the service's own first root, not the active one. */
@@ -103,16 +103,18 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
   return files;
 }
 
+/** Not of what else was asked on the way, such as GitHub for the branch. */
+const isReadingRefused = (error: unknown, status: number): boolean =>
+  hasStatus(error, status) && ["readFile", "listTree"].includes((error as ServiceError).operation);
+
 /** Whether `readFile` or `listTree` failed because there is no such file or folder. */
-export const isNotFound = (error: unknown): boolean =>
-  error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);
+export const isNotFound = (error: unknown): boolean => isReadingRefused(error, 404);
 
 /** Whether a file or folder wasn't read because it lies outside the open folders, as where a link leads. */
-export const isRefused = (error: unknown): boolean =>
-  error instanceof Error && /^(?:readFile|listTree) failed: 403\b/.test(error.message);
+export const isRefused = (error: unknown): boolean => isReadingRefused(error, 403);
 
 /** The file is there, and no text. */
-export const isNoText = (message: string): boolean => /^readFile failed: 415\b/.test(message);
+export const isNoText = (error: unknown): boolean => isReadingRefused(error, 415);
 
 /** The file's text; null only when there is no such file. Ask this before writing a file anew. */
 export async function readFileIfExists(path: string, root?: string): Promise<string | null> {

@@ -11,7 +11,7 @@ import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { fileKind } from "../../lib/fileKind.ts";
 import { baseName } from "../../lib/paths.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
-import { isNoText } from "../../services/orchestrator/workspace.ts";
+import { hasStatus, isNoText } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
@@ -58,11 +58,11 @@ export function FileView(props: FileViewProps) {
   );
 }
 
-const FAILURES: [RegExp, string][] = [
+const FAILURES: [status: number, text: string][] = [
   // Its folder has gone, or is a file now, or a folder has taken its name.
-  [/: 400\b/, "There is no file at this place any more."],
-  [/: 404\b/, "This file doesn’t exist any more."],
-  [/: 413\b/, "This file is too large to open as text."],
+  [400, "There is no file at this place any more."],
+  [404, "This file doesn’t exist any more."],
+  [413, "This file is too large to open as text."],
 ];
 
 function TextView(props: FileViewProps) {
@@ -134,7 +134,7 @@ function TextView(props: FileViewProps) {
         ) : (
           <EmptyState icon="circle-alert" title={baseName(file.path)}>
             <LinkedText
-              text={FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? plainFailure(error)}
+              text={FAILURES.find(([status]) => hasStatus(error, status))?.[1] ?? plainFailure(error)}
               own
             />
           </EmptyState>

@@ -9,7 +9,6 @@ import {
 import { placeOfFile } from "../../app/documents/filePlaces.ts";
 import type { FilePlace, TextDocument } from "../../app/documents/textDocument.ts";
 import { confirmAction, showToast } from "../../app/notices/notices.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import {
   findLanguageGap,
@@ -61,7 +60,7 @@ async function openToRename(place: FilePlace): Promise<TextDocument> {
   try {
     return await openDocument(place);
   } catch (error) {
-    const reason = isNoText(messageOf(error))
+    const reason = isNoText(error)
       ? `${place.path} isn’t text.`
       : isRefused(error)
         ? `${place.path} lies outside the open folders.`

@@ -61,6 +61,23 @@ test("what others push while the agent works stays, and the setup's changes stay
   expect(files.split("\n")).toEqual(["c.txt", "d.txt", "docs/b.txt"]);
 });
 
+test("an agent takes in what has come to the target since it began, and only its own work is proposed", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "create a.txt with two");
+  await watch(id);
+  await commitFiles(project.folder, "main", { "a.txt": "by Ada\n", "c.txt": "by Ada\n" });
+  await ada.json(`${SESSIONS}/${id}/messages`, {
+    content: "run `git fetch -q; git merge -q -X ours origin/main`, then create d.txt with three",
+  });
+  await watch(id);
+  const run = await read(id);
+  expect([run.state, await fileOf(project.folder, run, "c.txt")]).toEqual(["succeeded", "by Ada"]);
+  expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({
+    mergeable: true,
+    changed_files: 2,
+  });
+});
+
 test("where others have changed the same the agent makes one version of both, before anything is pushed", async () => {
   const project = await makeProject();
   const id = await launch(project.url, "create b.txt with one");

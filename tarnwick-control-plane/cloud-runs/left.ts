@@ -44,8 +44,10 @@ async function findCommits(git: Git): Promise<Left[]> {
   ];
   const left: Left[] = [];
   for (const { id, name, but } of all) {
-    const own = `rev-list -n1 --cherry-pick --right-only HEAD...${id} --not --remotes`.split(" ");
-    if (await git([...own, ...but], MAYBE)) left.push({ id, name });
+    const missing = await git(["rev-list", "--cherry-pick", "--right-only", `HEAD...${id}`], MAYBE);
+    // What was pushed may hold the same as another commit, so those on both sides count above.
+    const own = await git(["rev-list", id, "--not", "--remotes", ...but], MAYBE);
+    if (own && own.split("\n").some((commit) => missing.includes(commit))) left.push({ id, name });
   }
   return left;
 }

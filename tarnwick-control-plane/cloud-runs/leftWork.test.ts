@@ -22,6 +22,17 @@ test.each([
   expect(await ada.json(`/v1/core/repos/${project.id}/pulls/1`)).toMatchObject({ changed_files: 2 });
 });
 
+test("a branch that the agent has begun is nothing left once its commits are pushed", async () => {
+  const project = await makeProject();
+  const id = await launch(
+    project.url,
+    "run `git switch -qc mine; echo two > a.txt; git commit -qam two`, then create b.txt with one",
+  );
+  await watch(id);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with one" });
+  expect(kinds(await watch(id))).not.toContain("left_behind");
+});
+
 test("a stop names work that was left, and keeps back files that hold two versions", async () => {
   const project = await makeProject();
   const commit = "git add .; git commit -qm Work";

@@ -195,21 +195,20 @@ export async function checkOutRepositories(
   const places = repos.map((repo, index) => ({ repo, index, place: placeOf(sandbox, repo) }));
   // One that lies in another's folder comes after it.
   for (const { repo, index, place } of places.sort((one, other) => one.place.length - other.place.length)) {
-    const current = repo.branch || (await branchesOf(copyOf(folder, index))).standard;
+    const copy = copyOf(folder, index);
+    const current = repo.branch || (await branchesOf(copy)).standard;
+    const inside = gitAt(sandbox, place, signal);
     if (isPrepared && current) {
       await refreshClone({ sandbox, place, folder, index, signal }, current);
-      continue;
+      // It was cloned from another folder's copy.
+      await inside(["remote", "set-url", "origin", copy]);
+    } else {
+      await sandbox.run("rm", ["-rf", place], { signal });
+      const branch = repo.branch ? ["--branch", repo.branch] : [];
+      await gitInside(sandbox, sandbox.work, ["clone", "--quiet", ...branch, "--", copy, place], signal);
     }
-    await sandbox.run("rm", ["-rf", place], { signal });
-    const branch = repo.branch ? ["--branch", repo.branch] : [];
-    await gitInside(
-      sandbox,
-      sandbox.work,
-      ["clone", "--quiet", ...branch, "--", copyOf(folder, index), place],
-      signal,
-    );
-    if (repo.url.includes("/"))
-      await gitInside(sandbox, place, ["remote", "set-url", "origin", repo.url], signal);
+    // The agent can fetch what the control plane has fetched. The copy shows what others have: nothing is pushed to it.
+    await inside(["remote", "set-url", "--push", "origin", repo.url]);
   }
 }
 

@@ -47,7 +47,7 @@ async function findCommits(git: Git): Promise<Left[]> {
     const missing = await git(["rev-list", "--cherry-pick", "--right-only", `HEAD...${id}`], MAYBE);
     // What was pushed may hold the same as another commit, so those on both sides count above.
     const own = await git(["rev-list", id, "--not", "--remotes", ...but], MAYBE);
-    if (own && own.split("\n").some((commit) => missing.includes(commit))) left.push({ id, name });
+    if (own.match(/\w+/g)?.some((commit) => missing.includes(commit))) left.push({ id, name });
   }
   return left;
 }

@@ -19,6 +19,7 @@ import {
   getSettledCloudSession,
   hasCloudToken,
   isRunActive,
+  missingOnBranch,
   resumeCloudSession,
   sendCloudFollowUp,
   stopCloudSandbox,
@@ -96,12 +97,16 @@ const isAtWork = (run: CloudRunRecord) => isRunActive(run) || run.ending === tru
 
 async function continueHere(runId: string): Promise<void> {
   if (!(await saveBeforeGit(getWorkspaceRoot()))) return;
-  const branch = await checkoutCloudBranch(await getSettledCloudSession(runId)).catch((error: unknown) => {
-    const { text, advice = "" } = failureNote(messageOf(error));
-    throw new Error(`${text}\n${advice}`.trim());
+  const run = await getSettledCloudSession(runId);
+  const missing = missingOnBranch(run);
+  const branch = await checkoutCloudBranch(run).catch((error: unknown) => {
+    const { text, advice } = failureNote(messageOf(error));
+    throw new Error([text, advice, missing].filter(Boolean).join("\n"));
   });
   notifyWorkspaceChanged();
-  showToast(`The run's branch “${branch}” is checked out in ${baseName(getWorkspaceRoot())}.`);
+  showToast(
+    `The run's branch “${branch}” is checked out in ${baseName(getWorkspaceRoot())}. ${missing}`.trim(),
+  );
 }
 
 function threadInfoOf(run: CloudRunRecord) {

@@ -2,6 +2,7 @@
 import { useEffect } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { useBranch } from "../../app/useBranch.ts";
 import { useHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
@@ -14,7 +15,6 @@ import {
   subscribeRunLocation,
 } from "../../services/cloudRuns/index.ts";
 import { contextSizeOptions, reasoningEffortOptions } from "../../services/models/index.ts";
-import { getRepoStatus, onRepoStatusChanged } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { Dictation } from "./input/useDictation.ts";
 import type { ModelChoices } from "./input/useModelChoices.ts";
@@ -31,15 +31,13 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
   hint,
 });
 
-const readOpenBranch = () => getRepoStatus(getWorkspaceRoot())?.branch;
-
 /** Where a new goal runs; one choice for all composers of the window. */
 export function RunLocationPicker({ onChosen }: { onChosen(location: RunLocation): void }) {
   useEffect(refreshRunLocation, []);
   const location = useStored(subscribeRunLocation, getRunLocation);
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const { host } = useHost(root);
-  const branch = useStored(onRepoStatusChanged, readOpenBranch);
+  const branch = useBranch(root);
   const places = RUN_LOCATIONS.map((place) => {
     if (place.id === "cloud")
       return branch ? { ...place, hint: `Starts from ${branch}. ${place.hint}` } : place;

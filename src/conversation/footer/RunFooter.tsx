@@ -1,17 +1,12 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { useBranch } from "../../app/useBranch.ts";
 import { useAwayHost, useHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { formatUsd } from "../../lib/format/money.ts";
-import {
-  followRepoStatus,
-  getRepoStatus,
-  onRepoStatusChanged,
-  refreshRepoStatus,
-} from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { CloudThreadInfo } from "../state/types.ts";
 import { ContextGauge } from "./ContextWindow.tsx";
@@ -67,15 +62,6 @@ export function RunFooter(props: Props) {
       <ContextGauge usage={usage} onCompact={onCompact} onDebug={onDebugContext} />
     </footer>
   );
-}
-
-function useBranch(root: string): string {
-  useEffect(() => {
-    if (!root) return;
-    void refreshRepoStatus(root);
-    return followRepoStatus([root]);
-  }, [root]);
-  return useStored(onRepoStatusChanged, () => getRepoStatus(root)?.branch ?? "");
 }
 
 function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: CloudThreadInfo }) {

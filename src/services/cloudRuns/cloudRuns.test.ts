@@ -20,6 +20,7 @@ import {
   deleteCloudSession,
   formatRunDuration,
   launchCloudSession,
+  missingOnBranch,
   monthSpendUsd,
   SpendLimitRequired,
   setCloudSpendLimit,
@@ -167,6 +168,16 @@ test("going on with a run here keeps local edits and brings what is new", async 
     );
   }
   await expect(checkoutCloudBranch({ ...run, repo_url: "example.org/acme/shop" })).rejects.toThrow("“shop”");
+});
+
+test("whoever goes on with a run here learns what isn't on its branch", () => {
+  const kept = { step: "kept_unpushed", content: "a.txt" };
+  const missing = (state: string, ...steps: CloudRunStep[]) => missingOnBranch({ state, steps });
+  expect(missing("failed", { step: "pushed" }, { step: "follow_up" }, kept, { step: "failed" })).toContain(
+    "a.txt",
+  );
+  expect(missing("running", { step: "pushed" }, { step: "follow_up" })).toContain("still at work");
+  expect(missing("succeeded", kept, { step: "follow_up" }, { step: "pushed" })).toBe("");
 });
 
 test("what lists say of a run", () => {

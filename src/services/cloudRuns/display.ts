@@ -12,6 +12,15 @@ export const isListedActive = (run: Pick<CloudRunRecord, "state">): boolean =>
 export const isRunFailed = ({ state }: Pick<CloudRunRecord, "state">): boolean =>
   ["failed", "error", "cancelled"].includes(state);
 
+const DELIVERY = ["follow_up", "pushed", "kept_unpushed"];
+
+/** What of a run's work isn't on its branch, in words; "" if nothing is missing there. */
+export function missingOnBranch(run: Pick<CloudRunRecord, "state" | "steps">): string {
+  if (isRunActive(run)) return "The agent is still at work. What it has so far comes along once you stop it.";
+  const last = run.steps?.map(normalizeCloudStep).findLast(({ kind }) => DELIVERY.includes(kind));
+  return last?.kind === "kept_unpushed" ? `Not pushed, and so not here: ${last.text}` : "";
+}
+
 /** The task, as the run's first steps tell it. */
 export function cloudRunTitle({ title, steps = [] }: CloudRunRecord): string {
   if (title) return title;

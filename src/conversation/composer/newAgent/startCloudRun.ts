@@ -32,5 +32,5 @@ export async function startCloudRun(prompt: string, modelId: string, sendOnce: S
   const media = getCloudRecordPref()
     ? ", and will end with screenshots and a video (extra cloud time, charged to credit)"
     : "";
-  return `Running in the cloud — it is in your sessions list${media}. Starts from ${branch ?? "the default branch"}.`;
+  return `Running in the cloud — it is in your sessions list${media}. Starts from ${branch ?? "the default branch"}. Only pushed commits are visible to it.`;
 }

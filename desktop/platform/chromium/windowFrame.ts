@@ -83,14 +83,14 @@ export function createWindowFrame<Window extends FramedWindow>(
   const update = (changes: object) =>
     arrange(async ({ companion, windowId }) => (await companion).call("windows.update", windowId, changes));
 
-  /** The browser knows no smallest size, and none that stays. A small screen shows all of the window nevertheless. */
+  /** The browser knows no smallest size, and none that stays. It isn't kept where the screen has no room for it. */
   function keepSize(): void {
     const { minWidth = 0, minHeight = 0, resizable } = options;
     const screen = workArea();
-    const width =
-      resizable === false ? options.width : Math.max(bounds.width, Math.min(minWidth, screen.width));
+    const least = (size: number, room: number) => (size < room ? size : 0);
+    const width = resizable === false ? options.width : Math.max(bounds.width, least(minWidth, screen.width));
     const height =
-      resizable === false ? options.height : Math.max(bounds.height, Math.min(minHeight, screen.height));
+      resizable === false ? options.height : Math.max(bounds.height, least(minHeight, screen.height));
     if (width !== bounds.width || height !== bounds.height) calls.setBounds({ ...bounds, width, height });
   }
 

@@ -1,7 +1,7 @@
 /** Runs every check and ends with one line that counts the tests, also when something failed. */
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, rmSync } from "node:fs";
+import { globSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { text } from "node:stream/consumers";
 
@@ -11,6 +11,14 @@ const env: NodeJS.ProcessEnv = {
   ...process.env,
   PATH: `${path.resolve("node_modules/.bin")}${path.delimiter}${process.env.PATH}`,
 };
+const SCRIPTS = [
+  "-S",
+  "warning",
+  "check",
+  "tarnwick",
+  ".ci/run",
+  ...globSync("{scripts,tarnwick-orchestrator}/*.sh"),
+];
 const REPORT = ".cache/test-report.json";
 
 type Output = "inherit" | "pipe";
@@ -81,6 +89,9 @@ const failuresOf = ({ name, assertionResults }: FileReport): string[] => {
   return failed.length > 0 ? failed.map(({ fullName }) => `${file}: ${fullName}`) : [file];
 };
 
+/** Elsewhere than on Debian it may be missing. */
+const hasNoShellcheck = spawnSync("shellcheck", ["--version"]).error !== undefined;
+
 /** The name in which git would commit here. */
 const identity = () =>
   spawnSync("git", ["var", "GIT_COMMITTER_IDENT"], { encoding: "utf8" }).stdout.split(">")[0];
@@ -93,6 +104,7 @@ const packing = run("pipe", "Pack", "env", compiled, "node", "scripts/packProgra
 const checks = [
   await run("inherit", "Types", "node_modules/.bin/tsc"),
   await run("inherit", "Lint", "node_modules/.bin/biome", "ci", "--error-on-warnings", "."),
+  hasNoShellcheck || (await run("inherit", "Shell scripts", "shellcheck", ...SCRIPTS)),
   await building,
   await packing,
 ];

@@ -1,3 +1,4 @@
+# shellcheck shell=bash
 # Read by the scripts that change this clone: ends them with words that help when whoever starts them may not.
 # $1: what has to be done.
 for place in . .cache .cache/* .cache/former/* dist node_modules; do

@@ -1,4 +1,5 @@
 #!/bin/sh
+# shellcheck disable=SC1083 # What stands in braces is filled in when a release is made.
 # Installs Tarnwick {{version}} for the user who runs it, beside the versions that are there: sh <this file>
 set -eu
 version={{version}}

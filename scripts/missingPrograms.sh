@@ -1,3 +1,4 @@
+# shellcheck shell=sh
 # Read by whatever installs Tarnwick: what it needs of the system, and how one gets it there.
 has_browser() {
   if [ -n "${TARNWICK_CHROMIUM:-}" ]; then return 0; fi

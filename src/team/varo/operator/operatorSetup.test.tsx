@@ -47,6 +47,7 @@ test("nothing happens on the computer before its user has allowed it", async () 
   const task = await screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Task" });
   expect(task.disabled).toBe(true);
   await press("Allow control");
+  await vi.waitFor(() => expect(task.disabled).toBe(false));
   await userEvent.type(task, "Pay the invoice");
   await press("Do it");
   expect((await screen.findByRole("alert")).textContent).toBe("VARO is already working on something.");

@@ -251,6 +251,26 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
+it("runs each hook from its own folder, the last one when nothing is left to be done", async () => {
+  const root = createRepository(workspace, "hooks", { "a.txt": "1\n", ".husky/words": "said=$1\n" });
+  git(root, "config", "core.hooksPath", ".husky");
+  trustRoot(root);
+  for (const name of ["commit-msg", "post-commit"]) {
+    const text = `. "$(dirname "$0")/words"; { echo "${name} $said"; git config core.hooksPath; git status --short; } >>.git/seen`;
+    writeFileSync(path.join(root, ".husky", name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  }
+  git(root, "add", ".husky");
+  git(root, "commit", "-qnm", "Hooks");
+  rmSync(path.join(root, ".git/seen"));
+  writeFiles(root, { "a.txt": "2\n", "src/b.txt": "new\n" });
+  expect(await commitFiles("both", ["../a.txt", "b.txt"], path.join(root, "src"))).toEqual(ok);
+  const seen = readFileSync(path.join(root, ".git/seen"), "utf8").replace(
+    / \/.*COMMIT_EDITMSG| [.]git.*MSG/,
+    " text",
+  );
+  expect(seen).toBe("commit-msg text\n.husky\nM  a.txt\nA  src/b.txt\npost-commit \n.husky\n");
+});
+
 it("asks once before anything changes, and changes nothing without a yes", async () => {
   const root = createRepository(workspace, "strange", { "a.txt": "1\n" });
   git(root, "branch", "other");

@@ -1,6 +1,7 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createTurns } from "../../lib/turns.ts";
 import { quotePath } from "./paths.ts";
+import { HOOKS_FROM_OWN_FOLDER } from "./remoteAccess.ts";
 import { runRemoteGit } from "./remotes.ts";
 import {
   type GitActionResult,
@@ -87,6 +88,9 @@ export async function commitFiles(
     some.map((file) => quotePath(typeof file === "string" ? file : file.path)).join(" ");
   return runAction(
     `records=$(git rev-parse --absolute-git-dir 2>/dev/null) || { echo "This folder has no git repository."; exit 1; }
+${HOOKS_FROM_OWN_FOLDER}(
+# Git would run this one while the old index is still in place, and whoever commits from that takes the files back.
+rm -f "$own_hooks/post-commit"
 list=$records/tarnwick-commit-$$
 trap 'rm -f "$list" "$list".*' EXIT
 trap 'exit 1' TERM
@@ -120,10 +124,14 @@ git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
 unset GIT_INDEX_FILE
 # Other agents lock the index for moments. An old one would take the files back with the next commit.
 for pause in 1 1 3 0; do
-  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 && exit
+  if git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1; then
+    ln -s .hook "$own_hooks/post-commit" && cd "$(git rev-parse --show-toplevel)" && "$own_hooks/post-commit" 2>&1
+    exit 0
+  fi
   sleep $pause
 done
-exit 1`,
+exit 1
+)`,
     root,
     { changesFiles: false, commits: true },
   );

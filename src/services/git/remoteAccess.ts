@@ -113,6 +113,12 @@ add_setting() {
 }
 ${settings.map(([name, value]) => `add_setting ${quoteShellArg(name)} ${value}\n`).join("")}`;
 
+/**
+ * Put in front of a script in a subshell, which may take hooks out of the folder "$own_hooks": `ln -s .hook` brings one
+ * back. The others run as ever.
+ */
+export const HOOKS_FROM_OWN_FOLDER = SHIELD_HOOKS + withSettings([OWN_HOOKS]);
+
 /** Comes after the user's own helpers, and keeps nothing. */
 const GH_HELPER = `!f() { if [ "$1" = get ]; then gh auth git-credential get; fi; }; f`;
 

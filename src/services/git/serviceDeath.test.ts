@@ -60,12 +60,14 @@ it.each(
   await killProcess(child, signal);
   expect(await answer).toContain("goes on by itself");
 
+  // The user's next commit takes nothing back, nor does one that comes while the hook still runs.
+  const commitOwn = () => git(root, "-c", "core.hooksPath=", "commit", "-q", "--allow-empty", "-m", "Mine");
+  if (hook === "post-commit") commitOwn();
   goOn(root);
   const left = () =>
     readdirSync(path.join(root, ".git")).filter((file) => /tarnwick|lock|hook-|go-on/.test(file));
   await expect.poll(() => [git(root, "status", "--short"), ...left()], { timeout: 10_000 }).toEqual([""]);
-  // The user's next commit takes nothing back.
-  git(root, "-c", "core.hooksPath=", "commit", "-q", "--allow-empty", "-m", "Mine");
+  commitOwn();
   expect(git(root, "show", "HEAD:dates.ts", "HEAD:dates2.ts")).toBe("2\nnew\n");
 });
 

@@ -19,7 +19,8 @@ import {
 } from "../model/conversation.ts";
 import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/modelClient.ts";
 import { ModelError } from "../model/modelError.ts";
-import { compactConversation, cutTexts, cutTo } from "./compaction.ts";
+import { compactConversation, cutTexts } from "./compaction.ts";
+import { FILTER_NOTICE, FILTERED_RESULT, FilteredResults } from "./filteredResults.ts";
 import { asNext, type Entry, type History } from "./history.ts";
 import { ANY_ROOM, serversTokens, type ToolRoom, withinRoom } from "./moreTools.ts";
 import { Repetition } from "./repetition.ts";
@@ -51,13 +52,6 @@ const ONLY_THOUGHT =
   "The model reached the limit of its answer before it said anything. Choose less reasoning, another model, or a longer answer in its server's settings.";
 const SHORTENED_MESSAGE =
   "Your message is too long for the model's context. The agent sees its beginning and end, and can read the rest in parts.";
-/** In place of a result. */
-const FILTERED_RESULT =
-  "(The model server's filter refused this result, so it was left out. Go on without it, and don't read it again.)";
-const FILTER_NOTICE =
-  "This goes on without what a tool has given last: the filter of the model's server refuses it.";
-/** Steps whose results are tried without, before the refusal counts. */
-const MOST_FILTERED = 3;
 const LONGEST_PAUSE_MS = 30_000;
 /** Of the window, for the tools of servers: the work needs the rest. */
 const TOOLS_SHARE = 0.3;
@@ -105,8 +99,7 @@ class AgentRun {
   #instructions: Instructions;
   /** Messages whose images the model's server has refused. */
   readonly #unseen = new Set<Entry>();
-  /** Results that its filter may dislike; they stay until the server has answered without them. */
-  readonly #filtered = new Set<Entry>();
+  readonly #filtered = new FilteredResults();
   /** Tools that the model's server refuses. */
   readonly #spared = new Set<string>();
   /** For tools, once they were too many for the server or too long for the window. */
@@ -243,7 +236,7 @@ class AgentRun {
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
         if ((error.noImages || error.tooHeavy) && this.#hideImages()) continue;
-        if (error.filtered && this.#leaveOutResults()) continue;
+        if (error.filtered && this.#filtered.addNewest(this.#history.entries)) continue;
         this.#filtered.clear();
         if (error.faultyTool && this.#spareTools(error.message)) continue;
         const isOverAllowance = isOver(error, this.#tokens());
@@ -310,34 +303,10 @@ class AgentRun {
     return next.length > 0;
   }
 
-  /** Those of the newest step that still has some. False when they can't be the reason. */
-  #leaveOutResults(): boolean {
-    const { entries } = this.#history;
-    const isLeft = (entry: Entry) => entry.role === "tool" && !entry.said && !this.#filtered.has(entry);
-    const last = entries.findLastIndex(isLeft);
-    const step = entries.findLastIndex(({ role }, index) => index < last && role !== "tool");
-    const steps = new Set([...this.#filtered].map((entry) => this.#stepOf(entry)));
-    if (last < 0 || steps.size >= MOST_FILTERED) return false;
-    for (const entry of entries.slice(step + 1, last + 1)) if (isLeft(entry)) this.#filtered.add(entry);
-    return true;
-  }
-
-  #stepOf(result: Entry): number {
-    const { entries } = this.#history;
-    const at = entries.indexOf(result);
-    return entries.findLastIndex(({ role }, index) => index < at && role !== "tool");
-  }
-
   #dropFiltered(): void {
-    if (this.#filtered.size === 0) return;
-    const isFiltered = (entry: Entry) => this.#filtered.has(entry);
-    const without = cutTo(
-      this.#history.entries,
-      (entry) => (isFiltered(entry) ? 0 : Number.POSITIVE_INFINITY),
-      () => FILTERED_RESULT,
-    );
-    this.#filtered.clear();
-    this.#replaceAll(without);
+    const entries = this.#filtered.take(this.#history.entries);
+    if (!entries) return;
+    this.#replaceAll(entries);
     this.#setup.context.emit("intent", { text: FILTER_NOTICE });
   }
 

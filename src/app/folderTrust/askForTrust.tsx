@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { AgreedText } from "../controls/AgreedText.tsx";
 import { Icon } from "../icons/Icon.tsx";
 import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
@@ -37,7 +38,7 @@ export const askAboutCommands = (root: string, commands: readonly string[]): Pro
         <Icon name="lock" size={18} />
         <div>
           <p>This lies in a folder that you trust, and would run without a question:</p>
-          <code className="trust-programs">{commands.join("\n")}</code>
+          <AgreedText className="trust-programs" text={commands.join("\n")} />
           <p>Until you agree, it stays off. Don't agree for somebody else's changes that you only look at.</p>
           <code>{root}</code>
         </div>

@@ -10,7 +10,8 @@ export const openBrowserTool = defineTool({
   parameters: z.object({ url: z.url({ protocol: /^https?$/ }) }),
   async run({ url }, { permissions, ask, emit }) {
     const { hostname, origin } = new URL(url);
-    if (!LOOPBACK_HOSTS.has(hostname.replace(/^\[|\]$/g, ""))) {
+    const isHere = LOOPBACK_HOSTS.has(hostname.replace(/^\[|\]$/g, ""));
+    if (!isHere) {
       await permissions.check(
         `open ${origin}`,
         { title: "Open this page?", detail: url, risk: "modifies_remote" },
@@ -18,7 +19,8 @@ export const openBrowserTool = defineTool({
       );
     }
     // The application opens the page when it sees the call, so that is shown only once the user has agreed.
-    const output = "The page is open for the user. You don't see it yourself.";
+    const limit = isHere ? " It reaches only this computer until the user allows more." : "";
+    const output = `The page is open for the user. You don't see it yourself.${limit}`;
     emit("tool_call", { tool: "open_browser", args: { url } });
     emit("tool_result", { tool: "open_browser", ok: true, output });
     return output;

@@ -50,8 +50,6 @@ it("asks for a monthly limit, works in the cloud, and shows each step", async ()
   await pressElement(app.page, '.dd-trigger[aria-label="Run: Local"]');
   await pressElement(app.page, ".dd-item ::-p-text(Cloud)");
   await write(".composer textarea", "create hello.txt with hello");
-  // Whether all is pushed, only the remote can tell.
-  await press("Yes, trust folder");
   await press("Set $50 limit and run");
   await waitForText(".composer-notice", "Running in the cloud");
   await openRun("create hello.txt");

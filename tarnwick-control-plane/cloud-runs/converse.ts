@@ -165,7 +165,7 @@ async function turnOptions(
     isQuestion
       ? "Your last message is the result. Nothing that changes in the files is kept or pushed."
       : "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
-    "There is no access to the project's host: no `gh`, and no push, whatever a skill says. `git fetch` brings what others had pushed when you were last spoken to. Failed checks and what reviewers write reach you as messages.",
+    "There is no access to the project's host: no `gh`, and no push, whatever a skill says. `git fetch` brings what others had pushed when your turn began. Failed checks and what reviewers write reach you as messages.",
     hasOthers &&
       "Only the repository that you are in is pushed. What has to change in those inside it and beside it can't be: name it in your last message.",
     isClosed &&

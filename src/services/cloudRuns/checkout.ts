@@ -20,7 +20,13 @@ export async function checkoutCloudBranch(run: CloudRunRecord): Promise<string> 
     throw new Error(`This run worked in “${there}”, and “${here}” is open here. Open that folder first.`);
   }
   const remote = quoteShellArg(await getHomeRemote());
-  await orFail(runRemoteGit(`fetch -- ${remote} ${quoteShellArg(branch)}`), "git fetch failed");
+  const fetched = await runRemoteGit(`fetch -- ${remote} ${quoteShellArg(branch)}`);
+  if (!fetched.ok && /couldn't find remote ref/.test(fetched.output)) {
+    throw new Error(
+      `“${branch}” is gone on the server. If it was merged, pull the branch that it went into.`,
+    );
+  }
+  await orFail(fetched, "git fetch failed");
   // "--": a file of the branch's name is never meant.
   const checkout = () => runGit(`checkout ${quoteShellArg(branch)} --`);
   await orFail(unlessWaiting(undefined, checkout), "git checkout failed");
@@ -28,7 +34,12 @@ export async function checkoutCloudBranch(run: CloudRunRecord): Promise<string> 
   return branch;
 }
 
-async function orFail(running: Promise<{ ok: boolean; output: string }>, otherwise: string): Promise<void> {
+interface Result {
+  ok: boolean;
+  output: string;
+}
+
+async function orFail(running: Result | Promise<Result>, otherwise: string): Promise<void> {
   const { ok, output } = await running;
   if (!ok) throw new Error(output.trim() || otherwise);
 }

@@ -167,6 +167,7 @@ test("going on with a run here keeps local edits and brings what is new", async 
       "session has no branch to check out",
     );
   }
+  await expect(checkoutCloudBranch({ ...run, branch: "merged" })).rejects.toThrow("gone on the server");
   await expect(checkoutCloudBranch({ ...run, repo_url: "example.org/acme/shop" })).rejects.toThrow("“shop”");
 });
 

@@ -80,8 +80,8 @@ test("in long conversations of any kind, every line that was said or seen stays 
   let requests = 0;
   let tooLong = 0;
   for (let seed = 1; seed <= 300; seed++) {
-    const { next, below } = dice(seed);
-    const window = [8000, 16_000, 32_000, 128_000][below(4)] as number;
+    const { next, below } = dice(seed * 7919);
+    const window = [8000, 8000, 8000, 16_000, 16_000, 16_000, 32_000, 128_000][below(8)] as number;
     const state = emptyHistory();
     const all: string[] = [];
     const lines = (kind: string) => {
@@ -90,7 +90,12 @@ test("in long conversations of any kind, every line that was said or seen stays 
       all.push(...made);
       return made.map((mark) => `${mark} some words of a line`).join("\n");
     };
+    const size = (from = 0) =>
+      state.entries.slice(from).reduce((sum, entry) => sum + messageTokens(entry), 0);
+    const limit = window * 0.85;
+    let tokens = 0;
     for (let step = 0; step < 30; step++) {
+      const known = state.entries.length;
       if (step === 0 || next() < 0.3) {
         const words = lines("u");
         if (step > 0) applyStep(state, { add: [{ role: "assistant", content: "Done." }] });
@@ -105,16 +110,15 @@ test("in long conversations of any kind, every line that was said or seen stays 
         applyStep(state, { result: { call: 0, output: lines("r") } });
         applyStep(state, { close: "" });
       }
-      const size = () => state.entries.reduce((sum, entry) => sum + messageTokens(entry), 0);
-      const limit = window * 0.85;
-      if (size() > limit) {
-        const { entries, isEnough } = cutTexts(state.entries, size(), window, texts.cut);
-        state.entries = entries;
-        if (!isEnough) state.entries = await compactConversation(state, window, texts, async () => "SUMMARY");
-        requests += 1;
-        if (size() > limit) tooLong += 1;
-        expect(size()).toBeLessThan(limit * 1.05);
-      }
+      tokens += size(known);
+      if (tokens <= limit) continue;
+      const { entries, isEnough } = cutTexts(state.entries, tokens, window, texts.cut);
+      state.entries = entries;
+      if (!isEnough) state.entries = await compactConversation(state, window, texts, async () => "SUMMARY");
+      tokens = size();
+      requests += 1;
+      if (tokens > limit) tooLong += 1;
+      expect(tokens).toBeLessThan(limit * 1.05);
     }
     const reached = withinReach(state);
     expect(all.filter((mark) => !reached.has(mark))).toEqual([]);

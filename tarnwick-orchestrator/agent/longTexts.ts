@@ -26,9 +26,15 @@ export interface LongTexts {
 
 export const textsFolder = (session: string): string => path.join(session, "texts");
 
+const PIECES = new RegExp(`.{${LONGEST_LINE / 2}}(?=.)`, "gsu");
+
 /** Nothing of a long line is out of reach, and a log with zero bytes still passes for a text. */
 const readable = (text: string): string =>
-  text.replaceAll("\0", " ").replace(new RegExp(`.{${LONGEST_LINE / 2}}(?=.)`, "gu"), "$&\n");
+  text
+    .replaceAll("\0", " ")
+    .split("\n")
+    .map((line) => (line.length > LONGEST_LINE ? line.replace(PIECES, "$&\n") : line))
+    .join("\n");
 
 /** The texts of a conversation that its requests can't hold whole. */
 export function longTexts(session: string): LongTexts {

@@ -66,7 +66,7 @@ const FORMS: ((args: Record<string, string>) => string)[] = [
 ];
 
 function makeAnswer(seed: number, marks: boolean) {
-  const { next, below, pick } = dice(seed);
+  const { next, below, pick } = dice(seed * 7919);
   const some = (most: number, ...lists: readonly string[][]) =>
     Array.from({ length: 1 + below(most) }, () => pick(pick(lists) ?? []) ?? "").join("\n");
   const talk = marks ? [TALK] : [];
@@ -107,6 +107,37 @@ test.each([
     }
   }
   expect(wrong.length, JSON.stringify(wrong.slice(0, 6), null, 1)).toBe(0);
+});
+
+test("no heap of marks is read otherwise when the network cuts it otherwise", () => {
+  const bits = [...TALK, ...NAMED, ...FILE_LINES, ..."`\"'<{"].concat([
+    "<thinking>",
+    "</thinking>",
+    "<|channel|>analysis<|message|>",
+    "<|end|>",
+    "<|start|>assistant",
+    "<|im_start|>",
+    "</s>",
+    "[/INST]",
+    "<|begin_of_box|>",
+    "<answer>",
+    "</answer>",
+    '{"name":"list_dir","arguments":{}}',
+    "\n",
+    " ",
+  ]);
+  for (let seed = 1; seed <= 5000; seed++) {
+    const { below, pick } = dice(seed * 7919);
+    const answer = Array.from({ length: 1 + below(12) }, () => pick(bits)).join("");
+    const readings = [answer.length, 1, 5].map((size) => {
+      try {
+        return JSON.stringify(read(answer, size));
+      } catch (error) {
+        return String(error);
+      }
+    });
+    expect(new Set(readings).size, JSON.stringify({ answer, readings })).toBe(1);
+  }
 });
 
 test("a call with words behind it may be one: the model is asked", () => {

@@ -105,7 +105,13 @@ export class AgentFolders {
     };
   }
 
-  async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
+  /** `written`: what the agent wants to put there. Whoever is asked about a file reads it first. */
+  async open(
+    target: string,
+    use: Use,
+    ask: AskForPermission,
+    written?: Record<string, string>,
+  ): Promise<FilePlace> {
     const text = this.#keptText(target);
     if (text && use === "write") throw new ToolError("The texts of the conversation can only be read.");
     if (text) return text;
@@ -124,6 +130,7 @@ export class AgentFolders {
           : `${verb} ${isFolder ? "all that lies in a folder" : "a file"} outside the workspace?`,
         detail: inside ? "This file decides what may run on this computer." : real,
         risk: use === "read" ? "read_only" : "modifies_local",
+        ...(written && { args: written }),
       },
       ask,
       foldersAbove(real).map((folder) => `${use} ${folder}`),

@@ -206,6 +206,7 @@ test("files that decide what may run need the user's word, though they lie in th
   const stream = client.stream(id);
   for (const path of paths) {
     const card = await stream.next("confirm_request", ({ title }) => title === `Change ${path}?`);
+    expect(card.args).toEqual({ text: "x" });
     await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "skip" });
   }
   await stream.closed;

@@ -16,7 +16,10 @@ export const editFileTool = defineTool({
     replace_all: z.boolean().default(false).describe("Replace every occurrence"),
   }),
   async run({ path, old_text, new_text, replace_all }, context) {
-    const place = await context.folders.open(path, "write", context.ask);
+    const place = await context.folders.open(path, "write", context.ask, {
+      before: old_text,
+      after: new_text,
+    });
     return aloneWith(place.absolute, async () => {
       const before = await readText(place.absolute, place.shown);
       const edit = replaceText(before, old_text, new_text, replace_all);

@@ -13,7 +13,7 @@ export const writeFileTool = defineTool({
     content: z.string(),
   }),
   async run({ path, content }, context) {
-    const place = await context.folders.open(path, "write", context.ask);
+    const place = await context.folders.open(path, "write", context.ask, { text: content });
     return aloneWith(place.absolute, async () => {
       const before = await readTextIfThere(place.absolute, place.shown);
       const state = before === null ? "current" : context.files.state(place.absolute, before);

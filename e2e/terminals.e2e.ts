@@ -1,10 +1,11 @@
 /** Terminals over the end of the application. */
+import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, openProject, pressNamed, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -13,10 +14,11 @@ let project: string;
 beforeAll(async () => {
   home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
   project = path.join(home, "shop");
-  for (const folder of ["api", "old"]) {
+  for (const folder of ["api", "old", "web"]) {
     await mkdir(path.join(project, folder), { recursive: true });
     await writeFile(path.join(project, folder, "notes.txt"), "Notes\n");
   }
+  execFileSync("git", ["init", "-q", project]);
   app = await startTarnwick({ home });
   await signIn(app);
   await openProject(app.page, project);
@@ -95,4 +97,13 @@ it("marks a composer only while files are held over it", async () => {
   await dropOn(".composer", [path.join(project, "api", "notes.txt")]);
   await app.page.waitForSelector(".composer ::-p-text(notes.txt)");
   expect(await app.page.$(".composer:is([data-drop-hover], .is-drop-hover)")).toBeNull();
+});
+
+it("starts the shell of a trusted project's folder that is opened by itself", async () => {
+  await press("Open Folder");
+  await chooseFolder(app.page, path.join(project, "web"));
+  await expect.poll(terminals).toEqual(["api", "Terminal 2*"]);
+  await app.page.locator(SHELL).click();
+  await app.page.keyboard.type('echo "in $PWD"\r');
+  await app.page.waitForSelector(`${SHELL} ::-p-text(in ${path.join(project, "web")})`);
 });

@@ -1,7 +1,9 @@
 import { type ComponentProps, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { useAnswer } from "../../app/useAnswer.ts";
 import { useStored } from "../../app/useStored.ts";
+import { mayStartOwnPrograms } from "../../services/orchestrator/ownPrograms.ts";
 import { formerTerminal } from "../../services/terminals.ts";
 import { mayAskGit, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
@@ -18,7 +20,10 @@ interface Props extends ComponentProps<typeof PtyTerminal> {
 export function ShellInFolder({ folder, ...terminal }: Props) {
   const [isWanted, setWanted] = useState(() => !folder || formerTerminal(terminal.program.id) !== undefined);
   const isSafe = useStored(onTrustedRootsChanged, () => mayAskGit(folder));
-  if (isWanted || isSafe) return <PtyTerminal {...terminal} />;
+  // A folder of a project that the user trusts, which is opened by itself.
+  const isPart = useAnswer([folder], [], () => mayStartOwnPrograms(folder));
+  if (isWanted || isSafe || isPart) return <PtyTerminal {...terminal} />;
+  if (isPart === undefined) return null;
   return (
     <div className="term-waits">
       <p>

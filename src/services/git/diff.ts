@@ -1,6 +1,6 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { changedPath, changedPaths, quotePath } from "./paths.ts";
-import { readGit, runQuery } from "./run.ts";
+import { readGit, runLook, runQuery } from "./run.ts";
 
 export interface BranchDiff {
   branch: string;
@@ -51,8 +51,11 @@ export const readHeadVersion = (path: string, root?: string, ref = "HEAD"): Prom
 export const showFileAtRef = (ref: string, path: string, root?: string): Promise<string> =>
   read(`show ${versionOf(ref, path)}`, root, changedPath(path));
 
-export const showCommit = (sha: string, root?: string): Promise<string> =>
-  read(`show --no-ext-diff ${quoteShellArg(sha)}`, root);
+/** Where git can't show all of it, what git says about that: a partial clone may lack the files. */
+export async function showCommit(sha: string, root?: string): Promise<string> {
+  const { code, stdout, stderr } = await runLook(`git show --no-ext-diff ${quoteShellArg(sha)}`, root);
+  return code === 0 ? (stdout ?? "") : `${stderr}\n${stdout}`;
+}
 
 const DIFF_MARK = "@@TW@@\n";
 const BRANCH_DIFF_SCRIPT = `branch=$(git branch --show-current)

@@ -12,6 +12,7 @@ it.each([
   ["behind a whole statement", "f(1)|\n", "f(1);\n"],
   ["in the middle of a line", "f( 1| )\n", "f(1);\n"],
   ["behind a comma that goes", "f(1, |)\n", null],
+  ["behind a comma that goes, where another list goes on", "f([\n  1,\n  |\n], 2);\n", null],
   ["behind a comma that stays", "const a = {\n  b:1,\n  |\n};\n", "const a = {\n  b: 1,\n  |\n};\n"],
 ])("leaves what one types on behind: %s", async (_, text, shown) => {
   const caret = text.indexOf("|");

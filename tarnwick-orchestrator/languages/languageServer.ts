@@ -64,6 +64,7 @@ import { isHandedOn, isLocalName, LOCAL_TOKENS, scriptsWith, tokenAt, wordAt } f
 import { OFFER_CAPABILITIES, Offers, triggeredBy } from "./offers.ts";
 import { ProjectSources } from "./projectSources.ts";
 import { type ServerStatus, troublesAround, troublesOf } from "./projectTroubles.ts";
+import { editsOf, filesIn, renameThroughImports } from "./renamings.ts";
 import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
 import { unlessSilent } from "./silence.ts";
 
@@ -132,19 +133,6 @@ const readText = (file: string): Promise<string | null> =>
     (bytes) => new TextDecoder().decode(bytes),
     () => null,
   );
-
-/** Servers write them down in either of two ways. */
-const editsOf = ({ changes, documentChanges = [] }: WorkspaceEdit, uri: string): TextEdit[] => [
-  ...(changes?.[uri] ?? []),
-  ...documentChanges.flatMap((change) =>
-    "textDocument" in change && change.textDocument.uri === uri ? (change.edits as TextEdit[]) : [],
-  ),
-];
-
-const filesIn = ({ changes = {}, documentChanges = [] }: WorkspaceEdit): string[] => [
-  ...Object.keys(changes),
-  ...documentChanges.flatMap((change) => ("textDocument" in change ? change.textDocument.uri : [])),
-];
 
 /** Whether the name at the place has the value of a member of the same name, as in `const { price } = cart`. */
 function isTakenFromMember({ file, text, line, character }: TextPlace, edit: WorkspaceEdit): boolean {
@@ -470,7 +458,8 @@ export class LanguageServer {
 
   async #askForRenaming(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
     const asked = { ...(await this.#open(place)), newName };
-    const found = await this.#connection.sendRequest(RenameRequest.type, asked);
+    const answer = await this.#connection.sendRequest(RenameRequest.type, asked);
+    const found = answer && (await this.#renameThroughImports(place, answer, newName));
     if (!found || !isTakenFromMember(place, found)) return found;
     if (await this.#namesMember(place)) return found;
     // Where the member comes from another project, the compiler renames that as well.
@@ -491,6 +480,22 @@ export class LanguageServer {
       if (own.length > 0) changes[uri] = own;
     }
     return { changes };
+  }
+
+  async #renameThroughImports(
+    asked: TextPlace,
+    answer: WorkspaceEdit,
+    newName: string,
+  ): Promise<WorkspaceEdit> {
+    const ask = async ({ uri, range }: Location) => {
+      const place = { ...(await this.#open(await this.#placeIn(uri, range.start))), newName };
+      // Some reject it in packages.
+      const more = await this.#connection.sendRequest(RenameRequest.type, place).catch(() => null);
+      return more && !this.#changesPackages(asked, more) ? more : null;
+    };
+    return renameThroughImports(answer, newName, ask, ({ uri, range }) =>
+      this.#declarationsOf(uri, range.start),
+    );
   }
 
   /** As in `return { price }`, which names one after what it holds. */

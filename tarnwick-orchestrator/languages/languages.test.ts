@@ -1084,6 +1084,59 @@ test.each([
 test.each([
   { compiler: "the project's", isTrusted: true },
   { compiler: "the application's", isTrusted: false },
+])("$compiler compiler renames the same wherever one asks, through all imports", async ({ isTrusted }) => {
+  const project = projectWithCompiler(`imports-${isTrusted}`);
+  const texts: Record<string, string> = {
+    area: "export const area = (side: number) => side * side;\n",
+    barrel: 'export { area } from "./area";\n',
+    star: 'export * from "./barrel";\n',
+    own: 'import { area } from "./star";\nexport { area };\nexport const all = { area };\n',
+    user: 'import { area } from "./own";\nexport const one = area(1);\n',
+    other: 'import { area as floor } from "./star";\nexport const two = floor(2);\n',
+  };
+  const fileOf = (name: string) => path.join(project, `${name}.ts`);
+  for (const [name, text] of Object.entries(texts)) writeFileSync(fileOf(name), text);
+  mkdirSync(path.join(project, "node_modules/sun"), { recursive: true });
+  writeFileSync(
+    path.join(project, "node_modules/sun/index.d.ts"),
+    "export declare const shine: () => void;\n",
+  );
+  writeFileSync(path.join(project, "node_modules/sun/index.js"), "exports.shine = () => {};\n");
+  writeFileSync(fileOf("day"), 'import { shine } from "sun";\nshine();\n');
+  writeFileSync(path.join(project, "tsconfig.json"), '{ "compilerOptions": { "module": "commonjs" } }');
+  const servers = new LanguageServers(made());
+  onTestFinished(() => servers.stopAll());
+  const rename = async (name: string, word: string, isLast = false) => {
+    const text = readFileSync(fileOf(name), "utf8");
+    const start = isLast ? text.lastIndexOf(word) : text.indexOf(word);
+    const rows = text.slice(0, start).split("\n");
+    const place = { file: fileOf(name), text, line: rows.length - 1, character: rows.at(-1)?.length ?? 0 };
+    const edit = await servers.get("typescript", project, isTrusted)?.rename(place, "fresh");
+    return Object.fromEntries(
+      Object.entries(edit?.changes ?? {}).map(([uri, edits]) => [
+        path.basename(uri, ".ts"),
+        edits.map(({ newText }) => newText).sort(),
+      ]),
+    );
+  };
+  const everywhere = {
+    area: ["fresh"],
+    barrel: ["fresh"],
+    own: ["area: fresh", "fresh", "fresh"],
+    user: ["fresh", "fresh"],
+    other: ["fresh"],
+  };
+  for (const name of ["area", "barrel", "own", "user", "other"])
+    expect([name, await rename(name, "area")]).toEqual([name, everywhere]);
+  expect(await rename("user", "area", true)).toEqual(everywhere);
+  expect(await rename("other", "floor")).toEqual({ other: ["fresh", "fresh"] });
+  // What a package hands on keeps its name there.
+  expect(await rename("day", "shine", true)).toEqual({ day: ["fresh", "shine as fresh"] });
+});
+
+test.each([
+  { compiler: "the project's", isTrusted: true },
+  { compiler: "the application's", isTrusted: false },
 ])("$compiler compiler gives no name that is taken, or has a meaning of its own", async ({ isTrusted }) => {
   const project = projectWithCompiler(`reserved-${isTrusted}`);
   const text = "export const lamp = { off: 1 };\nexport const lit = lamp.off;\n";

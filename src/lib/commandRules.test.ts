@@ -45,6 +45,8 @@ test.each([
   ["git pu''sh origin main", "deny"],
   ['git "pus"h', "deny"],
   ["git p\\ush", "deny"],
+  ["git pu$'s'h", "deny"],
+  ['git pu$"s"h', "deny"],
   ["git pu\\\nsh", "deny"],
   ["'npx' x", "deny"],
   ["", "unknown"],

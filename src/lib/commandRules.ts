@@ -133,8 +133,8 @@ export interface RuleLists {
 
 /** Shells take any number of blanks between words. */
 const withSingleBlanks = (text: string) => withoutLineJoins(text).replace(/[ \t]+/g, " ");
-/** To a shell, `pu''sh` and `pu\sh` are `push`. */
-const withoutQuotes = (text: string) => text.replace(/['"\\]/g, "");
+/** To a shell, `pu''sh`, `pu$'s'h` and `pu\sh` are `push`. */
+const withoutQuotes = (text: string) => text.replace(/\$?['"]|\\/g, "");
 
 /** Deny rules first. An allow rule names one command: each part of a longer line needs one of its own. */
 export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow" | "unknown" {

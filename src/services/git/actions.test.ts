@@ -355,6 +355,16 @@ it("commits what was repaired after a hook had refused it", async () => {
   expect(await changesOf(root)).toEqual([]);
 });
 
+it("takes nothing back that the user has committed in a terminal while a slow hook ran", async () => {
+  const root = createTrustedRepository(workspace, "impatient", { "a.txt": "1\n" });
+  const hook = "#!/bin/sh\necho 3 >late.txt\ngit commit -qnm Mine\n";
+  writeFiles(root, { ".git/hooks/pre-commit": hook, "a.txt": "2\n", "new.txt": "2\n" });
+  chmodSync(path.join(root, ".git/hooks/pre-commit"), 0o755);
+  expect(await commitAll("Both", root)).toMatchObject({ ok: false });
+  expect(git(root, "log", "-1", "--format=%s")).toBe("Mine\n");
+  expect(await changesOf(root)).toEqual(["?? late.txt"]);
+});
+
 it("goes back to where it was when the commit on a new branch is refused", async () => {
   const root = createTrustedRepository(workspace, "refused", { "a.txt": "1\n" });
   refuse(root, "fault");

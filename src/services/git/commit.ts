@@ -49,7 +49,10 @@ fi
 ${REFUSE_WHILE_WAITING}
 # A hook that refuses wants the files changed. What it has refused must not be staged then: it would be committed instead.
 staged=$(git write-tree) || exit 1
-trap '[ "$done" ] || git reset -q "$staged" -- :/ 2>/dev/null' EXIT
+tip() { git rev-parse --verify --quiet HEAD; }
+base=$(tip)
+# What was staged before a commit that somebody has made meanwhile would take that back.
+trap '[ "$done" ] || { [ "$(tip)" = "$base" ] || staged=HEAD; git reset -q "$staged" -- :/ 2>/dev/null; }' EXIT
 trap 'exit 1' TERM
 git add -A${leftOut.length > 0 ? ` -- ${places.join(" ")}` : ""} || exit 1
 inner=$(git diff --cached --raw --no-renames --diff-filter=A "$staged" | sed -n 's/^:000000 160000 [^\t]*\t//p')

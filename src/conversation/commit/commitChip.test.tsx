@@ -208,7 +208,7 @@ test("asks once before it takes a file in which the user had begun, and names on
     </>,
   );
   const press = async (answer: string) => {
-    const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
+    const button = await screen.findByRole<HTMLButtonElement>("button", { name: /^Commit( · 1 file)?$/ });
     await waitFor(() => expect(button.disabled).toBe(false));
     await user.click(button);
     await screen.findByText("a.txt also holds changes from before the agent: commit it whole?");

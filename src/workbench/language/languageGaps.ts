@@ -10,10 +10,9 @@ const COMMANDS: Record<string, string> = {
   gopls: "“go install golang.org/x/tools/gopls@latest”",
 };
 
-const howToInstall = (program = "") =>
-  COMMANDS[program] ? `Install ${program} with ${COMMANDS[program]}` : `Install ${program}`;
+const withCommand = (program = "") => (COMMANDS[program] ? ` with ${COMMANDS[program]}` : "");
 
 export const howToMend = ({ missing, hasFailed }: LanguageGap, name: string): string =>
   hasFailed
-    ? `Nothing checks ${name} now: ${missing} has ended by itself. If it does so again, install it anew.`
-    : `${howToInstall(missing)}, so that errors, offers, definitions and renaming work for ${name}.`;
+    ? `Nothing checks ${name} now: ${missing} has ended by itself. If it does so again, install it anew${withCommand(missing)}.`
+    : `Install ${missing}${withCommand(missing)}, so that errors, offers, definitions and renaming work for ${name}.`;

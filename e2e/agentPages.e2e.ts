@@ -37,8 +37,10 @@ beforeAll(async () => {
   // No address of this computer for the pane, but one that the browser lets such a page reach without encryption.
   stranger = `http://127.0.0.2:${port(strangers)}`;
   const api = await serve(() => "from the api");
-  const site = await serve(
-    () => `<h1>Help</h1><p id="api"></p><script>
+  const site = await serve((url) =>
+    url === "/more"
+      ? "More help"
+      : `<h1>Help</h1><a href="/more" target="_blank">More</a><p id="api"></p><script>
       fetch("http://${api}/").then((reply) => reply.text()).then((text) => { api.textContent = text; });
       fetch("${stranger}/fetch").catch(() => {});
       new Image().src = "${stranger}/image";
@@ -46,7 +48,7 @@ beforeAll(async () => {
       window.open("${stranger}/window");
       document.body.append(Object.assign(document.createElement("iframe"), { src: "${stranger}/frame" }));
       document.title = typeof RTCPeerConnection;
-      setTimeout(() => { location.href = "${stranger}/away"; }, 1500);
+      if (${asked.length === 0}) setTimeout(() => { location.href = "${stranger}/away"; }, 1500);
     </script>`,
   );
   model = await startModelServer(({ body }, reply) => {
@@ -110,4 +112,6 @@ it("reaches this computer, and a host only once the user agrees", async () => {
     })
     .toContain("/fetch");
   expect(asked).not.toContain("/window");
+  await (await shownFrame())?.locator("a").click();
+  await shownText("More help");
 });

@@ -241,6 +241,9 @@ function recordPage(
       tellRest();
       report("leaving", {});
     });
+    // Its frame lets it open no windows: it then leads where any other link does.
+    const { featurePolicy } = document as { featurePolicy?: { allowsFeature(name: string): boolean } };
+    const isLimited = featurePolicy?.allowsFeature("gamepad") === false;
     const onClick = (event: MouseEvent) => {
       const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
       if (!link || event.defaultPrevented || !/^https?:/.test(link.href)) return;
@@ -251,7 +254,8 @@ function recordPage(
         event.metaKey;
       if (!isElsewhere && (link.origin === own || event.button !== 0)) return;
       event.preventDefault();
-      if (isElsewhere) window.open(link.href, link.target, link.relList.contains("opener") ? "" : "noopener");
+      if (isElsewhere && !isLimited)
+        window.open(link.href, link.target, link.relList.contains("opener") ? "" : "noopener");
       // Not every site can be shown in the same way: whoever shows the page opens it.
       else report("visit", { url: link.href });
     };

@@ -26,7 +26,8 @@ export interface LongTexts {
 
 export const textsFolder = (session: string): string => path.join(session, "texts");
 
-const PIECES = new RegExp(`.{${LONGEST_LINE / 2}}(?=.)`, "gsu");
+/** Of a longer line, a search shows the beginning. */
+const PIECES = /.{400}(?=.)/gsu;
 
 /** Nothing of a long line is out of reach, and a log with zero bytes still passes for a text. */
 const readable = (text: string): string =>

@@ -10,7 +10,7 @@ import { type Message, requireMessage } from "./messages.ts";
 
 const UNSEEN = "spaces-unseen-message";
 /** Whoever has Spaces open and sees a message there has read it by then. */
-const SEEN_MS = 30_000;
+const SEEN_MS = 3000;
 
 type Said = Pick<Message, "id" | "channel_id" | "author" | "body">;
 interface Unseen {

@@ -50,7 +50,7 @@ export function SourceRow({ source, type, change }: SourceRowProps) {
             <Button busy={busy} onClick={() => input.current?.click()}>
               Upload CSV/JSON
             </Button>
-            <input ref={input} type="file" accept=".csv,.json" hidden onChange={upload} />
+            <input ref={input} type="file" accept=".csv,.tsv,.txt,.json" hidden onChange={upload} />
           </>
         ) : (
           <Button icon="refresh" busy={busy} onClick={() => void work(sync)}>

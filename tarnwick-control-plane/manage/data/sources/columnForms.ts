@@ -1,6 +1,6 @@
 /**
  * Spreadsheets write numbers and dates as their country does. How, is decided for a column as a whole, from all of its
- * values: no single one is guessed. What could still be read in two ways stays as it is, and its row is refused.
+ * values: no single one is guessed. The row of what could still be read in two ways is refused.
  */
 import type { Property } from "../values.ts";
 import { findSeparator, readCsv } from "./csv.ts";
@@ -39,6 +39,8 @@ function look(column: Column, text: string): void {
   if (Number(second) > 12) column.isMonthFirst = true;
 }
 
+export const TWO_WAYS = Symbol("can be read in two ways");
+
 export type ColumnReader = (name: string, type: Property["type"], text: unknown) => unknown;
 
 /** Answers how the values of each column are written so that they can be read everywhere. */
@@ -57,25 +59,27 @@ export async function learnColumns(file: string): Promise<ColumnReader> {
     for (const [index, name] of head.entries()) look(columns.get(name) as Column, cells[index] ?? "");
   }
 
-  const numberOf = (column: Column, text: string): string => {
+  const numberOf = (column: Column, text: string): string | typeof TWO_WAYS => {
     const number = bareNumber(text);
     const withPoint = WITH_POINTS.test(number) && number.replace(/[,\s'’]/g, "");
     const withComma = WITH_COMMAS.test(number) && number.replace(/[.\s'’]/g, "").replace(",", ".");
     const isSure = column.isWithPoints !== column.isWithCommas;
     // Where commas part the columns, they can't part numbers; who needs them for that writes semicolons.
     const usesCommas = isSure ? column.isWithCommas : separator === ";";
-    if (!isSure && separator === "\t" && Number(withPoint) !== Number(withComma)) return text;
+    if (!isSure && separator === "\t" && Number(withPoint) !== Number(withComma)) return TWO_WAYS;
     return (usesCommas ? withComma : withPoint) || text;
   };
-  const dayOf = ({ isDayFirst, isMonthFirst }: Column, text: string): string =>
-    text
+  const dayOf = ({ isDayFirst, isMonthFirst }: Column, text: string): string | typeof TWO_WAYS => {
+    const [, one, other] = WITH_SLASHES.exec(text.trim()) ?? [];
+    if (one !== other && isDayFirst === isMonthFirst) return TWO_WAYS;
+    return text
       .trim()
       .replace(NAMED_BY_YEAR, (_, year, month, day) => dateOf(year, month, day))
       .replace(WITH_DOTS, (_, day, month, year) => dateOf(year, month, day))
-      .replace(WITH_SLASHES, (found: string, first, second, year) => {
-        if (first !== second && isDayFirst === isMonthFirst) return found;
-        return isDayFirst ? dateOf(year, second, first) : dateOf(year, first, second);
-      });
+      .replace(WITH_SLASHES, (_, first, second, year) =>
+        isDayFirst ? dateOf(year, second, first) : dateOf(year, first, second),
+      );
+  };
 
   return (name, type, text) => {
     const column = columns.get(name);

@@ -8,7 +8,7 @@ import { failure } from "../../../shared/errors.ts";
 import { putObject } from "../objects/objects.ts";
 import type { ObjectType } from "../types.ts";
 import { isTooLong, misfitText, type Property, readValue, type Value } from "../values.ts";
-import { learnColumns } from "./columnForms.ts";
+import { learnColumns, TWO_WAYS } from "./columnForms.ts";
 import { readCsv } from "./csv.ts";
 
 export interface DataFile {
@@ -126,6 +126,7 @@ export async function importObjects(
       const property = properties.get(column);
       if (!property) continue;
       const text = read(column, property.type, written);
+      if (text === TWO_WAYS) return `“${written}” can be read in two ways (${property.label})`;
       const value = readValue(property, text);
       if (value === undefined) return misfitText(property, text);
       if (value === null && property.required) return `${property.label} is missing`;

@@ -1,5 +1,6 @@
 /** The searches themselves. They run beside the server's own work, and know what the reader may open by a query. */
 import type { SQLInputValue } from "node:sqlite";
+import { withoutAccents } from "../../src/lib/withoutAccents.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database } from "../shared/database.ts";
 
@@ -129,7 +130,8 @@ function likenessOf(asked: Float32Array, stored: Uint8Array): number {
 /** What people said to each other. Questions to VARO and its answers would only find themselves. */
 function findMessages(db: Reading, { tenantId, accountId, words }: Wanted): FoundRow[] {
   const most = MOST_IN_LIST / 2;
-  return findRanked(db, { index: "spaces_words", rank: "bm25(spaces_words)", words, most }, (ids) =>
+  const folded = words.map(withoutAccents);
+  return findRanked(db, { index: "spaces_words", rank: "bm25(spaces_words)", words: folded, most }, (ids) =>
     db.all<FoundRow>(
       `SELECT 'm' || m.id AS id, m.body AS text, 'messages' AS source, m.id || '' AS source_id,
          coalesce(a.name, m.author_name) || CASE c.name WHEN '' THEN ' in a direct message' ELSE ' in #' || c.name END AS title

@@ -2,10 +2,12 @@ import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { withoutAccents } from "../../src/lib/withoutAccents.ts";
 import { HopelessError } from "../../system/hopeless.ts";
 import { isDatabaseFull, isDiskFull } from "./disk.ts";
 import { newId } from "./ids.ts";
 import { takeLease } from "./lease.ts";
+import { foundWords } from "./searchWords.ts";
 
 /** The one SQLite file. Calls are synchronous and short: no request waits for another one's disk access. */
 export interface Database {
@@ -87,11 +89,19 @@ function damaged(file: string, cause?: unknown): HopelessError {
   return new HopelessError(`${file} is damaged. Put a copy in its place${way}.`, { cause });
 }
 
-// SQLite's own lower() and NOCASE know A to Z only.
-const addFunctions = (connection: DatabaseSync) =>
-  connection.function("fold", { deterministic: true }, (value) =>
-    typeof value === "string" ? value.toLowerCase() : value,
-  );
+const FUNCTIONS: Record<string, (text: string) => string> = {
+  // SQLite's own lower() and NOCASE know A to Z only.
+  fold: (text) => text.toLowerCase(),
+  without_accents: withoutAccents,
+  found_words: foundWords,
+};
+function addFunctions(connection: DatabaseSync): void {
+  for (const [name, change] of Object.entries(FUNCTIONS)) {
+    connection.function(name, { deterministic: true }, (value) =>
+      typeof value === "string" ? change(value) : value,
+    );
+  }
+}
 
 /** A second connection that only reads, for another thread. */
 export function openReader(file: string): Pick<Database, "all"> {

@@ -1,3 +1,5 @@
+import { withoutAccents } from "../../src/lib/withoutAccents.ts";
+
 const COMMON = new Set(
   "a an and are as at be by do does for from how i in is it of on or that the this to we what when where which who why with".split(
     " ",
@@ -20,6 +22,9 @@ export const isSameWord = (one: string, other: string): boolean => {
 /** Scripts that are written without spaces: in an index, each character counts as a word. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu;
 export const withSpaces = (text: string): string => text.replace(UNSPACED, " $& ");
+
+/** As people's messages stand in their index, and what is searched there. */
+export const foundWords = (text: string): string => withSpaces(withoutAccents(text));
 
 /** Whether all that was typed into a search field, the last word perhaps half of it, stands in the text. */
 export function holdsAll(text: string, search: string): boolean {

@@ -7,6 +7,8 @@ import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { messageDays } from "./messageDays.ts";
 
+const NOT_ENGLISH = "body GLOB '*[^' || char(1) || '-~]*'";
+
 export const messageMigrations: Migrations = {
   group: "spaces-messages",
   steps: [
@@ -65,6 +67,10 @@ export const messageMigrations: Migrations = {
     // others read. An index for that alone would be taken where a better one fits.
     `DROP INDEX spaces_messages_unread;
      CREATE INDEX spaces_messages_of_channel ON spaces_messages (channel_id, source_id, id, deleted, author_id);`,
+    // The index itself knows only some accents, and not that Łukasz is looked for as "lukasz".
+    `DELETE FROM spaces_words WHERE rowid IN (SELECT id FROM spaces_messages WHERE ${NOT_ENGLISH});
+     INSERT INTO spaces_words (rowid, body)
+       SELECT id, found_words(body) FROM spaces_messages WHERE ${NOT_ENGLISH};`,
   ],
 };
 

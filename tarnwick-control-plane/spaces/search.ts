@@ -3,11 +3,11 @@ import type { Account } from "../accounts/accounts.ts";
 import { mayReadResults } from "../agent-team/tasks/tasks.ts";
 import type { Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
-import { withSpaces } from "../shared/searchWords.ts";
+import { foundWords } from "../shared/searchWords.ts";
 import { selectMessages, tasksInMessages } from "./messages.ts";
 
 export const indexWords = (db: Database, messageId: number, body: string) =>
-  db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, withSpaces(body));
+  db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, foundWords(body));
 
 const MOST_FOUND = 100;
 
@@ -22,7 +22,7 @@ export async function searchMessages(
   const ids = await search.findMessages({
     tenantId: account.tenantId,
     accountId: account.id,
-    words: words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
+    words: words.map((word) => `"${foundWords(word)}"*`).join(" AND "),
     most: MOST_FOUND,
   });
   const messages = selectMessages(

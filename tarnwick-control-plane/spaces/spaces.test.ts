@@ -166,16 +166,18 @@ test("updates bring everything once, however much there is, and every change", a
 test("search finds words and their beginnings in any script, and nothing of other people's conversations", async () => {
   const open = await create(ada, "talk");
   const closed = await create(ada, "talk", { private: true });
-  await post(ada, open, "The Müller invoice is paid");
+  await post(ada, open, "The Müller invoice of Łukasz is paid");
   await post(ada, open, "明日の会議は東京で");
   await post(ada, closed, "The Müller invoice is wrong");
   const find = async (who: TestAccount, q: string) =>
     bodies(await list(who, `search?q=${encodeURIComponent(q)}`));
   expect(await find(ada, "invo muller")).toEqual([
     "The Müller invoice is wrong",
-    "The Müller invoice is paid",
+    "The Müller invoice of Łukasz is paid",
   ]);
-  expect(await find(bob, "invoice")).toEqual(["The Müller invoice is paid"]);
+  expect(await find(bob, "invoice")).toEqual(["The Müller invoice of Łukasz is paid"]);
+  expect(await find(bob, "lukasz")).toEqual(await find(bob, "ŁUKASZ"));
+  expect(await find(bob, "lukasz")).toHaveLength(1);
   expect(await find(bob, "東京")).toHaveLength(1);
   for (const odd of ['"', "* OR", "invoice NOT wrong", "-"]) expect(await find(bob, odd)).toEqual([]);
 });

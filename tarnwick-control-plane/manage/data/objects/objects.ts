@@ -1,3 +1,4 @@
+import { withoutAccents } from "../../../../src/lib/withoutAccents.ts";
 import type { Account } from "../../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
@@ -18,6 +19,8 @@ export const objectMigrations: Migrations = {
        UNIQUE (type_id, key)
      );
      CREATE INDEX data_objects_by_name ON data_objects (type_id, search);`,
+    // Without accents as well, so that Łukasz is found as "lukasz".
+    "UPDATE data_objects SET search = without_accents(search)",
   ],
 };
 
@@ -79,7 +82,7 @@ export function putObject(
   const props = JSON.stringify(kept);
   if (props === known?.props) return "updated";
   const title = String(kept[title_property] ?? "");
-  const search = `${title}\n${key}`.toLowerCase();
+  const search = withoutAccents(`${title}\n${key}`);
   if (known) {
     db.run(
       "UPDATE data_objects SET title = ?, search = ?, props = ? WHERE id = ?",

@@ -1,5 +1,6 @@
 import type { SQLInputValue } from "node:sqlite";
 import { FILTER_OPERATORS, type FilterOperator, type ObjectFilter } from "../../../../src/lib/manage/data.ts";
+import { withoutAccents } from "../../../../src/lib/withoutAccents.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { type ObjectType, requireProperty } from "../types.ts";
@@ -43,7 +44,7 @@ function conditionOf(type: ObjectType, { prop, op, value = "" }: ObjectFilter): 
   if (op === "empty") return { sql: `${VALUE} IS NULL`, values: [path] };
   if (op === "not_empty") return { sql: `${VALUE} IS NOT NULL`, values: [path] };
   if (op === "contains") {
-    return { sql: `instr(fold(${VALUE}), fold(?)) > 0`, values: [path, value.trim()] };
+    return { sql: `instr(without_accents(${VALUE}), without_accents(?)) > 0`, values: [path, value.trim()] };
   }
   if (op === "in") {
     const wanted = value.split(",").map((one) => toSql(requireValue(property, one)));
@@ -64,7 +65,7 @@ export function searchObjects(
   type: ObjectType,
   { q, where, sort, desc, limit, offset }: ObjectQuery,
 ): { objects: DataObject[]; total: number } {
-  const words = q.toLowerCase().split(/\s+/).filter(Boolean);
+  const words = withoutAccents(q).split(/\s+/).filter(Boolean);
   const conditions: Condition[] = [
     { sql: "o.type_id = ?", values: [type.id] },
     ...words.map((word) => ({ sql: "instr(o.search, ?) > 0", values: [word] })),

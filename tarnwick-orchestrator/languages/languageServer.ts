@@ -199,6 +199,7 @@ export class LanguageServer {
   readonly #diagnose: ServerCommand["diagnose"];
   readonly #knownFiles: ServerCommand["knownFiles"];
   readonly #listFiles: ServerCommand["listFiles"];
+  readonly #readAll: ServerCommand["readAll"];
   readonly #overlooksOpenTexts: boolean;
   readonly #losesExports: boolean;
   readonly #isProjectFile: (uri: string) => boolean;
@@ -216,6 +217,8 @@ export class LanguageServer {
   /** Asked about since it last named its files. */
   readonly #unlisted = new Set<string>();
   #listing: NodeJS.Timeout | undefined;
+  /** Whether files may have changed since it last read all of them. */
+  #hasUnread = true;
   #hasAnswered = false;
   #isStopped = false;
   #isOutdated = false;
@@ -235,6 +238,7 @@ export class LanguageServer {
     this.#diagnose = diagnose;
     this.#knownFiles = knownFiles;
     this.#listFiles = program.listFiles;
+    this.#readAll = program.readAll;
     this.#overlooksOpenTexts = program.overlooksOpenTexts ?? false;
     this.#losesExports = program.losesExports ?? false;
     this.#isProjectFile = (uri) => program.isProjectFile?.(fileURLToPath(uri)) ?? false;
@@ -320,6 +324,7 @@ export class LanguageServer {
     await this.#ready;
     for (const [uri, { text }] of [...former.#texts])
       await this.diagnostics({ file: fileURLToPath(uri), text, line: 0, character: 0 });
+    await this.#readUnread();
   }
 
   /** Whether it has ended by itself, or was killed. What one writes to it may fail a moment before that is known. */
@@ -593,7 +598,14 @@ export class LanguageServer {
       const listed = [...this.#unlisted].map((asked) => list(this.#connection, asked));
       this.#unlisted.clear();
       for (const files of listed) files.then(this.#files.addRead, () => {});
+      this.#readUnread().catch(() => {});
     }, LIST_MS).unref();
+  }
+
+  async #readUnread(): Promise<void> {
+    if (!this.#hasUnread) return;
+    this.#hasUnread = false;
+    await this.#readAll?.(this.#connection);
   }
 
   /** Some servers aren't to be asked: they tell what is wrong a while after the text has changed. */
@@ -646,6 +658,7 @@ export class LanguageServer {
   }
 
   async #tellFiles(changes: FileEvent[]): Promise<void> {
+    if (changes.some(({ uri }) => !this.#texts.has(uri))) this.#hasUnread = true;
     const back: [string, OpenText][] = [];
     for (const { uri, type } of changes) {
       const text = this.#texts.get(uri);

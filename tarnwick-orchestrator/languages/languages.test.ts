@@ -491,6 +491,41 @@ test("a rename waits until a server that has just started knows the project", as
   expect(Object.keys(edit?.changes ?? {}).map((uri) => path.basename(uri))).toEqual(["coast.py", "lamp.py"]);
 });
 
+test("names of modules that nobody has opened are offered, also after others have changed them", async () => {
+  const [project, tools] = ["unopened", "unopened-tools"].map((name) => path.join(folders.base, name)) as [
+    string,
+    string,
+  ];
+  for (const folder of [project, tools]) mkdirSync(folder);
+  // As the real one, it reads all modules when it looks for a name, and forgets those that have changed.
+  const reading = BUILDING_SERVER.replace(
+    "if (id !== undefined)",
+    `if (method === "workspace/symbol") ANSWERS["textDocument/completion"] = [{ label: "lantern" }];
+    if (method === "workspace/didChangeWatchedFiles") ANSWERS["textDocument/completion"] = [];
+    if (id !== undefined)`,
+  );
+  writeFileSync(path.join(tools, "pyright-langserver"), reading, { mode: 0o755 });
+  vi.stubEnv("PATH", `${tools}${path.delimiter}${process.env.PATH}`);
+  vi.stubEnv("HEARD", path.join(folders.base, "unopened-heard"));
+  const servers = new LanguageServers(made());
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await servers.stopAll();
+  });
+  const place = { file: path.join(project, "main.py"), text: "lan", line: 0, character: 3 };
+  const offered = async () => {
+    const offers = await servers.get("python", project)?.offers(place);
+    return offers?.items.map(({ label }) => label);
+  };
+  const ask = () => servers.get("python", project)?.diagnostics(place);
+  await ask();
+  await expect.poll(offered).toEqual(["lantern"]);
+  writeFileSync(path.join(project, "lamp.py"), "lantern = 1\n");
+  await expect.poll(offered).toEqual([]);
+  await ask();
+  await expect.poll(offered).toEqual(["lantern"]);
+});
+
 test("what a server finds by building the project counts beside its answers, whoever has changed the files", async () => {
   const [project, tools] = ["crate", "crate-tools"].map((name) => path.join(folders.base, name)) as [
     string,

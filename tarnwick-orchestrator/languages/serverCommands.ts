@@ -2,7 +2,11 @@ import { spawnSync } from "node:child_process";
 import { accessSync, constants, globSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
-import type { Diagnostic, ProtocolConnection } from "vscode-languageserver-protocol/node";
+import {
+  type Diagnostic,
+  type ProtocolConnection,
+  WorkspaceSymbolRequest,
+} from "vscode-languageserver-protocol/node";
 import { OFFLINE_GIT } from "../../src/lib/offlineGit.ts";
 import { placesIn } from "../../system/childEnv.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
@@ -44,6 +48,8 @@ export interface ServerCommand {
   knownFiles?(connection: ProtocolConnection, file: string): Promise<KnownFiles>;
   /** For a server that can name all that it goes by for a file, also in packages. */
   listFiles?(connection: ProtocolConnection, file: string): Promise<string[]>;
+  /** For a server that offers names only from files that it has read: has it read those of the project. */
+  readAll?(connection: ProtocolConnection): Promise<void>;
 }
 
 const LANGUAGE_IDS: Record<string, string> = {
@@ -105,6 +111,15 @@ function atMostEvery<T>(pauseMs: number, look: () => Promise<T>): () => Promise<
   };
 }
 const LIST_AGAIN_MS = 10_000;
+
+/** Each takes a server's time, and some memory. */
+const MOST_MODULES = 500;
+
+/** A server for Python reads all modules of the project to look for a name in them, also for one that can't be there. */
+async function readModules(connection: ProtocolConnection, root: string): Promise<void> {
+  if ((await modulesIn(root)).length > MOST_MODULES) return;
+  await connection.sendRequest(WorkspaceSymbolRequest.type, { query: "?" });
+}
 
 function canRun(program: string): boolean {
   try {
@@ -249,6 +264,7 @@ export function findServerCommand(
           env: withoutProjectModules(root, folder),
           settings: () => pythonSettings(root, part, isTrusted, folder),
           listFiles: atMostEvery(LIST_AGAIN_MS, () => modulesIn(root)),
+          readAll: (connection: ProtocolConnection) => readModules(connection, root),
         }
       : { env: { PATH: usersPlaces().join(path.delimiter) } };
     const found = program && { ...server, command: program, ...more };

@@ -164,6 +164,8 @@ const noteLog = (id: string, size: number) =>
   logs.set(id, { size: 0, limit: Math.max(LEAST_LOG_LIMIT, size) });
 let writing = false;
 let inFlight = "";
+/** How often the page was about to go. */
+let goodbyes = 0;
 const RETRY_MS = 5000;
 let retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -232,10 +234,11 @@ async function writeChanged(): Promise<void> {
       const waiting = awaited.get(next.id) ?? [];
       awaited.delete(next.id);
       inFlight = next.id;
+      const before = goodbyes;
       const ok = await write(files, next).catch(() => false);
       inFlight = "";
-      if (ok) written.set(next.id, next);
-      else refused.add(next);
+      if (!ok) refused.add(next);
+      else if (before === goodbyes) written.set(next.id, next);
       // Deleted while it was being written: the file must not come back.
       if (!storedList?.some(({ id }) => id === next.id)) await deleteSessionFile(next.id);
       for (const resolve of waiting) resolve();
@@ -261,13 +264,17 @@ export function persistSessions(list: ListedSession[]): void {
   savedListeners.notify();
 }
 
-/** For a page that goes away and can't wait: everything that is not yet written is sent together. */
+/**
+ * For a page that goes away and can't wait: everything that is not yet written is sent together. Should the page stay
+ * after all, these files are written whole next time, since nobody has heard what they hold now.
+ */
 export function persistSessionsAtOnce(list: ListedSession[]): void {
   const files = getDesktopBridge()?.sessions;
   if (!files) {
     persistSessions(list);
     return;
   }
+  goodbyes += 1;
   const unsaved = list.filter((session) => written.get(session.id) !== session);
   for (const session of unsaved) {
     const { id, events } = session;
@@ -280,6 +287,7 @@ export function persistSessionsAtOnce(list: ListedSession[]): void {
         ? files.write(fileOf(id), [...piecesOf(session)].join(""))
         : files.append(fileOf(id), text ?? "", events ? undefined : { head: headText(session) });
     write.catch(() => false);
+    if (events) written.delete(id);
   }
 }
 

@@ -162,7 +162,7 @@ const readFileOf = (id: string) =>
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
   "a running session grows by what is new, and is all there whenever the window goes (seed %i)",
   async (seed) => {
-    const random = dice(seed * 7919).next;
+    const random = dice(seed).next;
     const running = installTestShell(tempFolder());
     shell = running;
     // A window that is gone tries nothing again; here its timers would outlive it.
@@ -210,6 +210,27 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(readFileOf("a").events).toEqual(joinTokens(now.events));
   },
 );
+
+test("a window that stays after all has nothing twice", async () => {
+  shell = installTestShell(tempFolder());
+  const { persistSessions, persistSessionsAtOnce } = await start();
+  const { applySessionEvents } = await import("../session/fold.ts");
+  const [first, second, third, last] = tokens(4) as [SessionEvent, SessionEvent, SessionEvent, SessionEvent];
+  const running = session("a", { status: "running" });
+  const begun = applySessionEvents(running, [first]);
+  persistSessions([begun]);
+  await shell.settled();
+  const writing = applySessionEvents(begun, [second]);
+  persistSessions([writing]);
+  const ended: AgentSession = { ...applySessionEvents(writing, [third]), status: "completed" };
+  persistSessionsAtOnce([ended]);
+  await shell.settled();
+  persistSessions([applySessionEvents({ ...ended, status: "running" }, [last])]);
+  await shell.settled();
+  vi.resetModules();
+  const found = (await start()).listSessions()[0]?.events ?? [];
+  expect(joinTokens(found)).toMatchObject([{ text: "xxxx" }]);
+});
 
 test("a log that was cut off, or that belongs to an earlier text, does no harm", async () => {
   shell = installTestShell(tempFolder());

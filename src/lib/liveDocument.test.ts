@@ -235,7 +235,7 @@ afterEach(() => void vi.useRealTimers().restoreAllMocks());
 test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
   "three people with bad connections end up with the same board, and with all their work (%i)",
   async (seed) => {
-    const random = dice(seed * 7919);
+    const random = dice(seed);
     vi.spyOn(Math, "random").mockImplementation(random.next);
     const restores = seed % 2 === 0;
     const cloud = createCloud(random);
@@ -281,7 +281,7 @@ test("an unsaved change that others have since overwritten doesn't come back wit
 test.each(Array.from({ length: 100 }, (_, index) => index + 1))(
   "all connections break again and again, and nothing comes back that somebody saw and changed (%i)",
   async (seed) => {
-    const random = dice(seed * 6151);
+    const random = dice(seed);
     vi.spyOn(Math, "random").mockImplementation(random.next);
     const cloud = createCloud(random);
     const editors = ["ann", "ben", "cem"].map((name) => new Editor(name, cloud, random));

@@ -6,12 +6,14 @@ export interface Dice {
   pick<Item>(list: readonly Item[]): Item | undefined;
 }
 
-/** Repeatable chance. */
+/** Repeatable chance. Seeds that follow each other have nothing in common. */
 export function dice(seed: number): Dice {
   let state = seed;
   const next = () => {
-    state = (state * 48271) % 2147483647;
-    return state / 2147483647;
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
   };
   const below = (limit: number) => Math.floor(next() * limit);
   return { next, below, pick: (list) => list[below(list.length)] };

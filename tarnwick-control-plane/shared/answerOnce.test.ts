@@ -4,6 +4,7 @@ import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { dice, RUN_SEED, SEEDED } from "../../system/testing/dice.ts";
 import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { connectComputer, cookieOf, submit } from "../testing/visitor.ts";
 
@@ -12,18 +13,8 @@ const KILLS = 6;
 const LONGEST_MS = 40_000;
 const SENDERS = 8;
 
-/** Numbers from 0 to 1 that are the same for the same seed. */
-function createRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 48271) % 2147483647;
-    return state / 2147483647;
-  };
-}
-
-test("whenever the process is killed, what is sent until it is answered is done once", async () => {
-  const seed = Number(process.env.SEED) || (Date.now() % 2147483646) + 1;
-  const random = createRandom(seed);
+test(`whenever the process is killed, what is sent until it is answered is done once ${SEEDED}`, async () => {
+  const random = dice(RUN_SEED).next;
   const data = mkdtempSync(path.join(tmpdir(), "answers-"));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
 
@@ -88,7 +79,7 @@ test("whenever the process is killed, what is sent until it is answered is done 
     .all()
     .map(({ name }) => String(name));
   db.close();
-  expect(refused, `SEED=${seed}`).toEqual([]);
-  expect(found.sort(), `SEED=${seed}`).toEqual(sent.sort());
+  expect(refused).toEqual([]);
+  expect(found.sort()).toEqual(sent.sort());
   expect(sent.length).toBeGreaterThanOrEqual(SENDERS);
 });

@@ -80,7 +80,7 @@ test("in long conversations of any kind, every line that was said or seen stays 
   let requests = 0;
   let tooLong = 0;
   for (let seed = 1; seed <= 300; seed++) {
-    const { next, below } = dice(seed * 7919);
+    const { next, below } = dice(seed);
     const window = [8000, 8000, 8000, 16_000, 16_000, 16_000, 32_000, 128_000][below(8)] as number;
     const state = emptyHistory();
     const all: string[] = [];

@@ -15,6 +15,7 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { dice } from "../../system/testing/dice.ts";
 import { isBehindLink, standingAt } from "./roots.ts";
 import { watchTree } from "./treeWatch.ts";
 
@@ -133,18 +134,9 @@ function standing(place: string): string | undefined {
   return found && (found.isDirectory() ? "folder" : readFileSync(place, "utf8"));
 }
 
-/** Answers each time the same numbers below `end` for the same seed. */
-function randomNumbers(seed: number): (end: number) => number {
-  let state = seed + 1;
-  return (end) => {
-    state = (state * 48271) % 2147483647;
-    return state % end;
-  };
-}
-
 /** Lets random things happen in a folder. Answers what somebody who reads only what is told then takes for true, wrongly. */
 async function playRandomly(seed: number): Promise<string[]> {
-  const random = randomNumbers(seed);
+  const random = dice(seed).below;
   const base = newRoot();
   const root = path.join(base, "above/root");
   const isLinked = seed % 3 === 0;

@@ -93,7 +93,7 @@ async function replaceWindow(): Promise<void> {
 test.each([1, 2, 3, 4, 5, 6])(
   "queued messages go out once and in order, whatever ends in between (seed %i)",
   async (seed) => {
-    const random = dice(seed * 7919).next;
+    const random = dice(seed).next;
     const id = await launch("Look around, and note first");
     for (const word of ["a", "b", "c"]) fleet.enqueueFollowUp(id, `note ${word}`);
     await vi.waitFor(() => expect(get(id).status).toBe("running"));

@@ -62,7 +62,7 @@ test("a session that has ended is listed without its events, and keeps them what
 test.each([1, 2, 3, 4, 5])(
   "whatever becomes of its head, a session is listed as it is, with all that happened in it (seed %i)",
   async (seed) => {
-    const { next: random, below } = dice(seed * 104_729);
+    const { next: random, below } = dice(seed);
     let storage = await start(tempFolder());
     const notes = path.join(shell.userData, "session-notes");
     const earlier = path.join(shell.userData, "earlier-notes");

@@ -66,7 +66,7 @@ const FORMS: ((args: Record<string, string>) => string)[] = [
 ];
 
 function makeAnswer(seed: number, marks: boolean) {
-  const { next, below, pick } = dice(seed * 7919);
+  const { next, below, pick } = dice(seed);
   const some = (most: number, ...lists: readonly string[][]) =>
     Array.from({ length: 1 + below(most) }, () => pick(pick(lists) ?? []) ?? "").join("\n");
   const talk = marks ? [TALK] : [];
@@ -127,7 +127,7 @@ test("no heap of marks is read otherwise when the network cuts it otherwise", ()
     " ",
   ]);
   for (let seed = 1; seed <= 5000; seed++) {
-    const { below, pick } = dice(seed * 7919);
+    const { below, pick } = dice(seed);
     const answer = Array.from({ length: 1 + below(12) }, () => pick(bits)).join("");
     const readings = [answer.length, 1, 5].map((size) => {
       try {

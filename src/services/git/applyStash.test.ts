@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { dice } from "../../../system/testing/dice.ts";
 import {
   createRepository,
   git,
@@ -123,11 +124,7 @@ it("brings back all of a stash or nothing", async () => {
 
 const SEEDS = Number(process.env.TRIALS ?? 8);
 it.each(Array.from({ length: SEEDS }, (_, index) => index + 1))("is all as before, seed %i", async (seed) => {
-  let state = seed;
-  const random = (below: number) => {
-    state = (state * 48271) % 2147483647;
-    return state % below;
-  };
+  const random = dice(seed).below;
   const names = ["a", "b", "c d", "dir/a", "dir/b", "dir/deep/a"];
   const text = () => Array.from({ length: 6 }, (_, line) => `${line} ${random(6)}\n`).join("");
   const trial = createRepository(

@@ -47,13 +47,14 @@ test("writes folders relative to the file and reads them back", async () => {
     { path: path.join(folder, "src", "web"), name: "Site" },
     { path: path.join(path.dirname(folder), "other"), name: "" },
     { path: "github://o/r@main", name: "r@main" },
+    { path: "ssh://ada@devbox:2222/w/shop", name: "shop" },
   ];
   expect(await writeWorkspaceFile(file, { folders, settings: {} })).toEqual({ ok: true, file, name: "a" });
   expect(await readFile(file, "utf8")).toBe(
-    '{\n\t"folders": [\n\t\t{\n\t\t\t"path": "."\n\t\t},\n\t\t{\n\t\t\t"path": "src/web",\n\t\t\t"name": "Site"\n\t\t},\n\t\t{\n\t\t\t"path": "../other"\n\t\t},\n\t\t{\n\t\t\t"path": "github://o/r@main"\n\t\t}\n\t]\n}\n',
+    '{\n\t"folders": [\n\t\t{\n\t\t\t"path": "."\n\t\t},\n\t\t{\n\t\t\t"path": "src/web",\n\t\t\t"name": "Site"\n\t\t},\n\t\t{\n\t\t\t"path": "../other"\n\t\t},\n\t\t{\n\t\t\t"path": "github://o/r@main"\n\t\t},\n\t\t{\n\t\t\t"path": "ssh://ada@devbox:2222/w/shop"\n\t\t}\n\t]\n}\n',
   );
   expect(await readWorkspaceFile(file)).toMatchObject({
-    folders: [folders[0], folders[1], { ...folders[2], name: "other" }, folders[3]],
+    folders: [folders[0], folders[1], { ...folders[2], name: "other" }, folders[3], folders[4]],
     settings: {},
   });
 });

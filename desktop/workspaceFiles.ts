@@ -15,7 +15,7 @@ import { writeFileAtomic } from "../system/atomicFile.ts";
 
 const EXTENSION = /\.code-workspace$/i;
 /** Roots that are not folders on this machine are kept as they are. */
-const VIRTUAL_ROOT = /^github:\/\//;
+const ELSEWHERE = /^(github|ssh):\/\//;
 
 export const isWorkspaceFile = (file: string): boolean => EXTENSION.test(file);
 export const workspaceFromArgv = (args: readonly string[]): string | undefined => args.find(isWorkspaceFile);
@@ -40,7 +40,7 @@ function readFolders(stored: unknown, base: string): WorkspaceFolderEntry[] {
   const folders = new Map<string, WorkspaceFolderEntry>();
   for (const entry of Array.isArray(stored) ? stored : []) {
     if (typeof entry?.path !== "string" || entry.path === "") continue;
-    const folder = VIRTUAL_ROOT.test(entry.path) ? entry.path : path.resolve(base, entry.path);
+    const folder = ELSEWHERE.test(entry.path) ? entry.path : path.resolve(base, entry.path);
     if (folders.has(folder)) continue;
     const name = typeof entry.name === "string" && entry.name ? entry.name : path.basename(folder);
     folders.set(folder, { path: folder, name });
@@ -66,7 +66,7 @@ export async function writeWorkspaceFile(
 }
 
 function writeFolder(folder: WorkspaceFolderEntry, base: string): { path: string; name?: string } {
-  const written = VIRTUAL_ROOT.test(folder.path)
+  const written = ELSEWHERE.test(folder.path)
     ? folder.path
     : path.relative(base, folder.path).split(path.sep).join("/") || ".";
   const named = folder.name && folder.name !== path.basename(folder.path);

@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { createReadStream, existsSync } from "node:fs";
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat, utimes } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
@@ -51,12 +51,15 @@ export class ServicePackage {
   }
 
   async #pack(): Promise<string> {
-    const packedAt = (await stat(this.archive).catch(() => null))?.mtimeMs ?? 0;
-    if (packedAt < (await newestChange(SOURCES))) {
+    const changedAt = Math.round(await newestChange(SOURCES));
+    const packed = await stat(this.archive).catch(() => null);
+    // It bears the time of its sources: an update may bring some that are older than the former ones' archive.
+    if (Math.round(packed?.mtimeMs ?? 0) !== changedAt) {
       await mkdir(path.dirname(this.archive), { recursive: true, mode: 0o700 });
       await promisify(execFile)(process.execPath, [PACKER, this.archive], {
         env: withoutSecrets(process.env),
       });
+      await utimes(this.archive, new Date(), new Date(changedAt));
     }
     return digestOf(this.archive);
   }

@@ -1,7 +1,9 @@
 import type { ReactNode } from "react";
 import { IconButton } from "../app/controls/Button.tsx";
 import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
+import { HostMenuRows } from "../app/hostMenu/HostMenuRows.tsx";
 import { Icon, type IconName } from "../app/icons/Icon.tsx";
+import { MenuButton } from "../app/menu/MenuButton.tsx";
 import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
 import { useHost } from "../app/useHost.ts";
 import { useStored } from "../app/useStored.ts";
@@ -12,6 +14,7 @@ import {
   TOOL_MODULE_IDS,
   TOOL_MODULE_INFO,
 } from "../services/modules/index.ts";
+import { getRemoteConnection, onRemoteConnectionChanged } from "../services/remote/index.ts";
 import { rootDisplayName } from "../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import { AccountMenu, useAccountNames } from "./AccountMenu.tsx";
@@ -32,7 +35,6 @@ interface SidebarProps {
 export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }: SidebarProps) {
   const { view, modules, tools } = frame;
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
-  const { host, isComingBack } = useHost(root);
   return (
     <aside className="aw-side" aria-label="Sidebar">
       <div className="aw-side-top window-drag">
@@ -67,7 +69,7 @@ export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }:
             <Icon name="folder" size={14} />
             <span className="aw-label">
               {rootDisplayName(root)}
-              {host && <small className="aw-host">{isComingBack ? "reconnecting…" : host}</small>}
+              <FolderHost root={root} />
             </span>
           </div>
         ) : (
@@ -112,6 +114,25 @@ export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }:
         <AccountArea onLanguageModels={onLanguageModels} />
       </div>
     </aside>
+  );
+}
+
+/** The other computer that the open folder lies on, and the way to its connection. */
+function FolderHost({ root }: { root: string }) {
+  const { host, isComingBack } = useHost(root);
+  const connection = useStored(onRemoteConnectionChanged, getRemoteConnection);
+  if (!host || !connection) return host && <small className="aw-host">{host}</small>;
+  return (
+    <MenuButton
+      label={`Connection to ${host}`}
+      button={(props) => (
+        <button {...props} type="button" className="aw-host">
+          {isComingBack ? "reconnecting…" : host}
+        </button>
+      )}
+    >
+      {(close) => <HostMenuRows connection={connection} close={close} />}
+    </MenuButton>
   );
 }
 

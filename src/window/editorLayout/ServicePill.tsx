@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { getHost } from "../../services/orchestrator/baseUrl.ts";
 import { checkOrchestratorHealth, getOrchestratorBaseUrl } from "../../services/orchestrator/index.ts";
 
 const PROBE_MS = 5000;
@@ -39,11 +40,12 @@ export function ServicePill({ shown }: { shown: boolean }) {
     };
   }, [shown]);
   const { text, tip } = STATES[state];
+  const host = getHost();
   return (
     <span
       className={`ebar-service is-${state}`}
       role="status"
-      data-tip={tip(portOf(getOrchestratorBaseUrl()))}
+      data-tip={host ? `Workspace service on ${host}` : tip(portOf(getOrchestratorBaseUrl()))}
     >
       {text}
     </span>

@@ -19,6 +19,7 @@ import {
   openEditorTab,
 } from "./editorTabs.ts";
 import { ProblemsList } from "./ProblemsList.tsx";
+import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { StatusBar } from "./StatusBar.tsx";
 import { TabStrip } from "./TabStrip.tsx";
 import { isSameFile } from "./tabList.ts";
@@ -49,6 +50,9 @@ export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps)
           <p>Open a file from the Explorer to start editing.</p>
           <small>{withKeyNames("⌘S save · ⌘K inline edit · Tab to accept Varo-Tab")}</small>
         </div>
+        <footer className="estatus">
+          <RemoteStatusChip />
+        </footer>
       </section>
     );
   return (

@@ -1,20 +1,14 @@
+import { HostMenuRows } from "../../app/hostMenu/HostMenuRows.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { MenuItem, MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { pathOnHost } from "../../lib/folderAddress.ts";
-import {
-  disconnectRemoteSsh,
-  getRemoteConnection,
-  onRemoteConnectionChanged,
-  reconnectNow,
-} from "../../services/remote/index.ts";
+import { getRemoteConnection, onRemoteConnectionChanged } from "../../services/remote/index.ts";
 import { StatusMenu } from "./StatusMenu.tsx";
 
 /** The other computer that the window works on; nothing on this one. */
 export function RemoteStatusChip() {
   const connection = useStored(onRemoteConnectionChanged, getRemoteConnection);
   if (!connection) return null;
-  const { target, folder, tunnel, trouble } = connection;
+  const { target, tunnel } = connection;
   const { label } = target;
   return (
     <StatusMenu
@@ -25,34 +19,7 @@ export function RemoteStatusChip() {
         </span>
       }
     >
-      {(close) => (
-        <>
-          <MenuLabel>
-            {label} · {pathOnHost(folder)}
-          </MenuLabel>
-          {!tunnel && (
-            <>
-              {trouble && <p className="status-trouble selectable">{trouble}</p>}
-              <MenuItem
-                icon="refresh"
-                label="Try Again Now"
-                onClick={() => {
-                  close();
-                  reconnectNow();
-                }}
-              />
-            </>
-          )}
-          <MenuItem
-            icon="x"
-            label="Close Remote Connection"
-            onClick={() => {
-              close();
-              disconnectRemoteSsh();
-            }}
-          />
-        </>
-      )}
+      {(close) => <HostMenuRows connection={connection} close={close} />}
     </StatusMenu>
   );
 }

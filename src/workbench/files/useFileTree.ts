@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
 import { GitHubRefused } from "../../services/github/index.ts";
@@ -42,6 +43,12 @@ async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
 }
 
 function whyUnreadable(error: unknown, { root, path }: FolderPlace): FolderFailure {
+  const host = hostOfFolder(root);
+  if (error instanceof UnreachableError && host)
+    return {
+      title: `Can’t reach ${host}.`,
+      text: "The files appear as soon as the connection is back.",
+    };
   if (error instanceof UnreachableError)
     return {
       title: "Can’t reach the local workspace service.",

@@ -11,6 +11,7 @@ export const HELD_SOCKETS_VARIABLE = "TARNWICK_LISTEN_FDS";
 const FIRST_INHERITED = 3;
 
 export interface HeldPort {
+  port: number;
   /** Open files for the service, behind its three usual ones. */
   sockets: number[];
   environment: Record<string, string>;
@@ -52,6 +53,7 @@ export function holdPort(hostname: string, port: number): HeldPort | null {
   if (bound.length === 0) return null;
   const sockets = bound.map((socket) => socket.fd());
   return {
+    port: bound[0]?.address().port ?? port,
     sockets,
     environment: { [HELD_SOCKETS_VARIABLE]: inheritedAs(sockets).join() },
     isSafe: listenOn(sockets),

@@ -71,7 +71,12 @@ export function createApp({
   const app = new Hono();
   app.use(callerGuard(origins));
   app.get("/health", (context) =>
-    context.json({ ...(build && { build }), ...(instance && { instance }), pid: process.pid }),
+    context.json({
+      ...(build && { build }),
+      ...(instance && { instance }),
+      pid: process.pid,
+      isAtWork: !sessions.areAtRest,
+    }),
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
   app.route("/v1/workspace", workspaceRoutes(roots, changes, projectPrograms));

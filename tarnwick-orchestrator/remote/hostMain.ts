@@ -14,11 +14,11 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
 import { homedir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { openGuardedPort } from "../../system/guardedPort.ts";
+import { type HeldPort, holdPort } from "../../system/heldPort.ts";
 import { isOwnListener } from "../../system/tcpOwner.ts";
 
 interface Running {
@@ -44,12 +44,18 @@ const own = path.join(computers, id);
 const models = path.join(own, "models.sock");
 const recordIn = (folder: string) => path.join(folder, "server.json");
 
-/** The build that answers at the place; null when that isn't this user's service. */
-async function buildAt({ pid, port }: Running): Promise<string | null> {
+interface Health {
+  pid: number;
+  build?: string;
+  isAtWork?: boolean;
+}
+
+/** What answers at the place; null when that isn't this user's service. */
+async function healthAt({ pid, port }: Running): Promise<Health | null> {
   try {
     const reply = await fetch(`http://127.0.0.1:${port}/health`, { signal: AbortSignal.timeout(2000) });
-    const health = (await reply.json()) as { pid?: number; build?: string };
-    return health.pid === pid && isOwnListener(port) ? (health.build ?? "") : null;
+    const health = (await reply.json()) as Health;
+    return health.pid === pid && isOwnListener(port) ? health : null;
   } catch {
     return null;
   }
@@ -63,21 +69,29 @@ function readRecord(folder: string): ServiceRecord | null {
   }
 }
 
-async function freePort(preferred: number): Promise<number> {
-  const tryPort = (port: number) =>
-    new Promise<number>((resolve, reject) => {
-      const server = createServer().once("error", reject);
-      server.listen(port, "127.0.0.1", () => {
-        const { port: free } = server.address() as AddressInfo;
-        server.close(() => resolve(free));
-      });
-    });
-  return tryPort(preferred).catch(() => tryPort(0));
+/** Written by the computer before it sends anything, so that nobody removes what it is about to start. */
+function readWanted(folder: string): string | null {
+  try {
+    return readFileSync(path.join(folder, "version"), "utf8").trim();
+  } catch {
+    return null;
+  }
 }
 
-/** Each takes some 170 MB. One stays as long as any computer has last used it; what is being unpacked is named longer. */
+/** Another computer may start a service at this very moment, and would like the same port. */
+async function holdFreePort(preferred: number): Promise<HeldPort> {
+  const wanted = holdPort("127.0.0.1", preferred);
+  if (wanted && (await wanted.isSafe)) return wanted;
+  wanted?.release();
+  const other = holdPort("127.0.0.1", 0);
+  if (!other) throw new Error("There is no free port.");
+  return other;
+}
+
+/** Each takes some 170 MB. One stays as long as any computer uses or wants it; what is being unpacked is named longer. */
 function removeUnusedVersions(): void {
-  const used = readdirSync(computers).map((name) => readRecord(path.join(computers, name))?.version);
+  const folders = readdirSync(computers).map((name) => path.join(computers, name));
+  const used = folders.flatMap((folder) => [readRecord(folder)?.version, readWanted(folder)]);
   for (const name of readdirSync(shared))
     if (/-[0-9a-f]{12}$/.test(name) && name !== version && !used.includes(name))
       rmSync(path.join(shared, name), { recursive: true, force: true });
@@ -85,41 +99,44 @@ function removeUnusedVersions(): void {
 
 async function end(former: Running): Promise<void> {
   process.kill(former.pid, "SIGTERM");
-  for (let tries = 0; tries < 50 && (await buildAt(former)) !== null; tries++) await pause(POLL_MS);
+  for (let tries = 0; tries < 50 && (await healthAt(former)); tries++) await pause(POLL_MS);
 }
 
 /** Earlier versions had one service for all computers: the first that comes takes over what it has left. */
 async function takeOverShared(): Promise<void> {
   const former = readRecord(shared);
-  if (!former || existsSync(own)) return;
-  if ((await buildAt(former)) !== null) await end(former);
+  if (!former || existsSync(path.join(own, "data"))) return;
+  if (await healthAt(former)) await end(former);
   mkdirSync(own, { recursive: true, mode: 0o700 });
   renameSync(path.join(shared, "data"), path.join(own, "data"));
   rmSync(recordIn(shared));
 }
 
-async function start(): Promise<Running> {
+async function start(): Promise<ServiceRecord> {
   await takeOverShared();
   mkdirSync(own, { recursive: true, mode: 0o700 });
   const former = readRecord(own);
-  const build = former && (await buildAt(former));
-  if (former && build === version) return former;
-  // This computer has another version now: two services would write the same files.
-  if (former && build !== null) await end(former);
-  const port = await freePort(Number(preferredPort) || 0);
+  const health = former && (await healthAt(former));
+  if (former && health) {
+    // This computer may have another version now, but two services would write the same files: that has to wait until
+    // a connection finds no agent at work.
+    if (health.build === version || health.isAtWork) return former;
+    await end(former);
+  }
+  const { port, sockets, environment } = await holdFreePort(Number(preferredPort) || 0);
   const logFile = path.join(own, "server.log");
   const log = openSync(logFile, "w", 0o600);
   const child = spawn(process.execPath, [process.argv[1] ?? "", "serve", id], {
     cwd: homedir(),
     detached: true,
-    stdio: ["ignore", log, log],
-    env: { ...process.env, PORT: String(port), BIND_ADDR: "127.0.0.1" },
+    stdio: ["ignore", log, log, ...sockets],
+    env: { ...process.env, ...environment },
   });
   child.unref();
-  const running = { pid: child.pid ?? 0, port };
+  const running = { pid: child.pid ?? 0, port, version };
   for (const deadline = Date.now() + START_MS; Date.now() < deadline; await pause(POLL_MS)) {
-    if ((await buildAt(running)) !== null) {
-      writeFileSync(recordIn(own), JSON.stringify({ ...running, version }), { mode: 0o600 });
+    if (await healthAt(running)) {
+      writeFileSync(recordIn(own), JSON.stringify(running), { mode: 0o600 });
       removeUnusedVersions();
       return running;
     }
@@ -142,8 +159,7 @@ async function serve(): Promise<void> {
 
 if (task === "start") {
   try {
-    const { pid, port } = await start();
-    console.log(`__tw_up__ ${JSON.stringify({ pid, port, models })}`);
+    console.log(`__tw_up__ ${JSON.stringify({ ...(await start()), models })}`);
     process.exit(0);
   } catch (error) {
     console.error((error as Error).message);

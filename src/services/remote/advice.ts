@@ -1,4 +1,4 @@
-/** What ssh says when it can't get in, with the way in. */
+/** What ssh and the host say when something is in the way, with the way on. */
 import type { SshTarget } from "../ssh.ts";
 
 type Place = Pick<SshTarget, "host" | "port">;
@@ -17,6 +17,10 @@ const ADVICE: readonly [RegExp, (place: Place) => string][] = [
     /Permission denied \(/,
     () =>
       "The host takes none of your keys. One with a passphrase has to be unlocked first, in a terminal: ssh-add",
+  ],
+  [
+    /No space left on device|Disk quota exceeded/,
+    () => "The host has no room left for the server: it takes some 250 MB in ~/.tarnwick-server.",
   ],
 ];
 

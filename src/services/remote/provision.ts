@@ -18,6 +18,9 @@ export type ReportProgress = (progress: RemoteSshProgress) => void;
 export interface HostServer {
   pid: number;
   port: number;
+  /** An earlier one while agents are at work there. */
+  version: string;
+  platform: string;
   /** The socket by which it asks for its models. */
   models: string;
 }
@@ -96,9 +99,10 @@ export async function openTunnel(
       const reason = withAdvice(greeting, target);
       throw new StepError(reason || "Unreachable", reason || "Could not reach host");
     }
-    const tunnel =
-      former && greeting.includes("__tw_runs__") && (await connect(target, former).catch(() => null));
-    if (tunnel) return tunnel;
+    if (former && greeting.includes("__tw_runs__") && (await isOfThisVersion(former))) {
+      const tunnel = await connect(target, former).catch(() => null);
+      if (tunnel) return tunnel;
+    }
     report({ phase: "detecting", message: "Detecting remote platform…" });
     const system = await runSshCommand(target, script("uname -sm"));
     const platform = remotePlatformTag(system);
@@ -106,7 +110,7 @@ export async function openTunnel(
     report({ phase: "installing", message: "Installing remote server…" });
     const { folder, computer } = await install(target, platform);
     report({ phase: "launching", message: "Starting remote server…" });
-    const server = await launch(target, folder, computer);
+    const server = { ...(await launch(target, folder, computer)), platform };
     report({ phase: "tunneling", message: "Opening secure tunnel…" });
     return await connect(target, server);
   } catch (error) {
@@ -132,6 +136,13 @@ async function findPackage(platform: string): Promise<ServicePackage> {
   return { ...((await reply.json()) as ServicePackage), computer, url: `${downloads}.tgz` };
 }
 
+/** Not after an update of this computer. Whoever can't tell can't bring another one there either. */
+const isOfThisVersion = (former: HostServer): Promise<boolean> =>
+  findPackage(former.platform).then(
+    ({ version }) => version === former.version,
+    () => true,
+  );
+
 interface Installed {
   /** Of the service on the host, for its shell to expand. */
   folder: string;
@@ -142,7 +153,13 @@ async function install(target: SshTarget, platform: string): Promise<Installed> 
   const { computer, version, sha256, url } = await findPackage(platform);
   const folder = `"$HOME/.tarnwick-server/"${quoteShellArg(version)}`;
   const done = "echo __tw_installed__";
-  const present = await runSshCommand(target, script(`[ ! -x ${folder}/tarnwick-orchestratord ] || ${done}`));
+  const own = `"$HOME/.tarnwick-server/computers/"${computer}`;
+  const look = [
+    // Other computers remove what nobody wants.
+    `umask 077; mkdir -p ${own} && echo ${quoteShellArg(version)} > ${own}/version`,
+    `[ ! -x ${folder}/tarnwick-orchestratord ] || ${done}`,
+  ].join("\n");
+  const present = await runSshCommand(target, script(look));
   if (present.includes("__tw_installed__")) return { folder, computer };
   const unpack = [
     "set -e; umask 077",
@@ -155,13 +172,17 @@ async function install(target: SshTarget, platform: string): Promise<Installed> 
   ].join("\n");
   const ssh = [...sshBatchArgs(target, { seconds: 15 }), "--", script(unpack)];
   const sent = await askThisComputer<CommandResult>("/v1/remote/send", { url, ssh });
-  const output = outputOf(sent);
+  const output = withAdvice(outputOf(sent), target);
   if (!output.includes("__tw_installed__"))
     throw new StepError(output || "Install failed", output || "Remote server install failed");
   return { folder, computer };
 }
 
-async function launch(target: SshTarget, folder: string, computer: string): Promise<HostServer> {
+async function launch(
+  target: SshTarget,
+  folder: string,
+  computer: string,
+): Promise<Omit<HostServer, "platform">> {
   const command = `${folder}/tarnwick-orchestratord start ${computer} ${tunnelPortsFor(target).remote}`;
   const output = await runSshCommand(target, script(command));
   const place = /__tw_up__ (\{.*\})/.exec(output)?.[1];
@@ -170,7 +191,7 @@ async function launch(target: SshTarget, folder: string, computer: string): Prom
       `Remote server did not become healthy. ${output}`,
       `Remote server failed to start. ${output}`,
     );
-  return JSON.parse(place) as HostServer;
+  return JSON.parse(place) as Omit<HostServer, "platform">;
 }
 
 async function connect(target: SshTarget, server: HostServer): Promise<Tunnel> {

@@ -255,3 +255,37 @@ test.runIf(canUnshare)(
   },
   60_000,
 );
+
+/** Prints what is heard of a drive that is put in at a folder's place, and what is once it is gone. */
+const DRIVE = `
+  const { execFileSync } = await import("node:child_process");
+  const { writeFileSync } = await import("node:fs");
+  const { setTimeout: delay } = await import("node:timers/promises");
+  const { watchTree } = await import(process.argv[1]);
+  const root = process.argv[2];
+  writeFileSync(root + "/below.txt", "");
+  const told = new Set();
+  await watchTree(root, (events) => { for (const { type, path } of events) told.add(type + " " + path.slice(root.length)); });
+  const hear = async (event) => {
+    for (const begun = Date.now(); !told.has(event) && Date.now() - begun < 15_000; ) await delay(20);
+    console.log(told.has(event) ? event : [...told].join());
+  };
+  execFileSync("mount", ["-t", "tmpfs", "none", root]);
+  await hear("delete /below.txt");
+  writeFileSync(root + "/new.txt", "");
+  await hear("create /new.txt");
+  execFileSync("umount", ["-l", root]);
+  await hear("create /below.txt");
+  process.exit();`;
+
+test.runIf(canUnshare)(
+  "a drive that comes or goes is followed",
+  () => {
+    const module = path.join(import.meta.dirname, "treeWatch.ts");
+    const args = ["-Urm", process.execPath, "--input-type=module", "-e", DRIVE, module, newRoot()];
+    const { stdout, stderr } = spawnSync("unshare", args, { encoding: "utf8", timeout: 50_000 });
+    const heard = ["delete /below.txt", "create /new.txt", "create /below.txt", ""];
+    expect(stdout.split("\n"), stderr).toEqual(heard);
+  },
+  60_000,
+);

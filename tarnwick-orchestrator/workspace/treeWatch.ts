@@ -22,7 +22,7 @@ const SETTLED_MS = 30;
 const MOST_AT_ONCE = 5000;
 const MOST_GONE = 1000;
 const NO_ROOM = ["ENOSPC", "EMFILE", "ENOMEM"];
-/** So often folders are looked through for which the system has no watch left. */
+/** So often the system is not relied on: it doesn't tell of drives, nor of folders for which it has no watch left. */
 const LOOK_MS = 5000;
 /** Of the time, as much as goes into that. */
 const LOOK_SHARE = 0.05;
@@ -100,6 +100,8 @@ class Tree {
   readonly #leftOut: RegExp;
   readonly #heard: Heard;
   #realRoot = "";
+  /** Which folder has been read; none where it is empty. */
+  #found = "";
   /** Of the folders above, by its name and by its real place. */
   #way: FSWatcher[] = [];
   readonly #folders = new Map<string, Folder>();
@@ -123,6 +125,7 @@ class Tree {
     this.#heard = heard;
     this.ready = this.#begin();
     this.#looking = this.ready.then(() => this.#lookOn());
+    this.#lookLater(0);
   }
 
   get lacksWatches(): boolean {
@@ -139,6 +142,7 @@ class Tree {
   /** Whatever was found changed is a hint like those of the system. */
   async #lookThrough(): Promise<void> {
     const begun = Date.now();
+    if ((await this.#find()) !== this.#found) this.#hint(this.#root, true);
     for (const [folder, known] of this.#unheard) {
       const followed = this.#folders.get(folder);
       // There may be room again by now. Asked first, so that nothing happens unheard between.
@@ -157,7 +161,7 @@ class Tree {
   }
 
   #lookLater(pause: number): void {
-    if (this.#unheard.size === 0 || this.#isOver) return;
+    if (this.#isOver) return;
     this.#nextLook ??= setTimeout(() => void this.#lookThrough(), Math.max(LOOK_MS, pause)).unref();
   }
 
@@ -251,11 +255,14 @@ class Tree {
     if (this.#isOver) return [];
     this.#followWay();
     const wasThere = this.#folders.has(this.#root);
-    const isThere = await stat(this.#root).then(
-      (found) => found.isDirectory(),
-      () => false,
-    );
-    return this.#readAnew(this.#root, wasThere, isThere, () => this.#read(this.#root));
+    this.#found = await this.#find();
+    return this.#readAnew(this.#root, wasThere, this.#found !== "", () => this.#read(this.#root));
+  }
+
+  /** A drive that comes or goes leaves the name and its place as they were. */
+  async #find(): Promise<string> {
+    const found = await stat(this.#root).catch(() => null);
+    return found?.isDirectory() ? `${found.dev}:${found.ino}` : "";
   }
 
   async #lookAt(place: string, hasMoved: boolean): Promise<TreeEvent[]> {

@@ -11,19 +11,21 @@ import { connectComputer, cookieOf, submit } from "./testing/visitor.ts";
 const SOON = { timeout: 10_000, interval: 100 };
 
 /** A disk of its own, which is gone with the last process that sees it. */
-function makeDisk() {
+async function makeDisk() {
   const folder = mkdtempSync(path.join(tmpdir(), "disk-"));
   const holder = spawn("unshare", [
     "-m",
     "sh",
     "-c",
-    'mount -t tmpfs -o size=24m none "$0"; exec cat',
+    'mount -t tmpfs -o size=24m none "$0" && echo there && exec cat',
     folder,
   ]);
   onTestFinished(() => {
     holder.kill("SIGKILL");
     rmSync(folder, { recursive: true, force: true });
   });
+  // Whoever enters before that is on the computer's own disk.
+  await once(holder.stdout, "data");
   const filler = path.join(`/proc/${holder.pid}/root`, folder, "filler");
   const within = ["-m", "-t", String(holder.pid)];
   const start = async () => {
@@ -63,7 +65,7 @@ function makeDisk() {
 test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
   "a server whose disk is full is read from, tells nobody what it didn't store, and is well once there is room",
   async () => {
-    const disk = makeDisk();
+    const disk = await makeDisk();
     const server = await disk.start();
     const url = await server.url();
     const signUp = async (name: string, invitation = "") => {
@@ -115,7 +117,8 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
         expect(await ask(messages, { body: "again" })).toMatchObject({ status: 201 });
     }, SOON);
     const now = (await read()).map(({ id }) => id);
-    expect(told.slice(-now.length)).toEqual(now);
+    // News come by a line of their own, perhaps after the answers.
+    await vi.waitFor(() => expect(told.slice(-now.length)).toEqual(now), SOON);
 
     // As after a cut of power, while nobody makes room.
     server.child.kill("SIGKILL");

@@ -17,10 +17,15 @@ function isDamaged(bytes: Uint8Array): boolean {
   return foreign.filter((letter) => letter === "\ufffd").length < foreign.length / 2;
 }
 
-/** The likeliest first. */
-export async function likelyEncodings(bytes: Uint8Array): Promise<string[]> {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return ["utf-16le"];
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return ["utf-16be"];
+interface Likely {
+  encoding: string;
+  confidence: number;
+}
+
+/** What their letters speak for, the likeliest first. */
+export async function detectEncodings(bytes: Uint8Array): Promise<Likely[]> {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return [{ encoding: "utf-16le", confidence: 1 }];
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return [{ encoding: "utf-16be", confidence: 1 }];
   if (bytes.includes(0)) return [];
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const start = bytes.lastIndexOf(0x0a, first) + 1;
@@ -30,6 +35,13 @@ export async function likelyEncodings(bytes: Uint8Array): Promise<string[]> {
   const all = detectAll(sample).flatMap(({ encoding, confidence }) =>
     encoding && OTHERS.test(encoding) ? [{ encoding, confidence }] : [],
   );
+  return [...all, { encoding: USUAL, confidence: 0 }];
+}
+
+/** The likeliest first. */
+export async function likelyEncodings(bytes: Uint8Array): Promise<string[]> {
+  const all = await detectEncodings(bytes);
   const sure = all.filter(({ confidence }) => confidence >= LEAST_SURE);
-  return [...sure, { encoding: USUAL }, ...all].map(({ encoding }) => encoding);
+  const usual = all.filter(({ encoding }) => encoding === USUAL);
+  return [...sure, ...usual, ...all].map(({ encoding }) => encoding);
 }

@@ -54,11 +54,16 @@ export function notify(db: Database, accountId: string, { title, body = "", targ
 }
 
 /** Takes the place of what the account hasn't read about the same: said again and again, it would hide all else. */
-export function notifyAgain(db: Database, accountId: string, notice: Notice & { target: Target }): void {
+export function notifyAgain(
+  db: Database,
+  accountId: string,
+  notice: Notice & { target: Target },
+  about: readonly Target[] = [notice.target],
+): void {
   db.run(
-    "DELETE FROM notifications WHERE account_id = ? AND read_at IS NULL AND link = ?",
+    "DELETE FROM notifications WHERE account_id = ? AND read_at IS NULL AND link IN (SELECT value FROM json_each(?))",
     accountId,
-    targetLink(notice.target),
+    JSON.stringify(about.map(targetLink)),
   );
   notify(db, accountId, notice);
 }

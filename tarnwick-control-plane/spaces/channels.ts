@@ -159,19 +159,9 @@ function teammates(db: Database, account: Account, ids: readonly string[]): stri
 const UNREAD = `FROM spaces_messages s JOIN spaces_members m ON m.channel_id = s.channel_id AND m.account_id = ?
   WHERE s.channel_id = ? AND ${IS_UNREAD}`;
 
-/** Whether one of these messages still lies in the channel, unread by this member. */
-export const hasUnread = (
-  db: Database,
-  accountId: string,
-  channelId: string,
-  messageIds: readonly string[],
-): boolean =>
-  db.get(
-    `SELECT 1 ${UNREAD} AND s.id IN (SELECT CAST(value AS INTEGER) FROM json_each(?))`,
-    accountId,
-    channelId,
-    JSON.stringify(messageIds),
-  ) !== undefined;
+/** Whether the message still lies in the channel, unread by this member. */
+export const hasUnread = (db: Database, accountId: string, channelId: string, messageId: string): boolean =>
+  db.get(`SELECT 1 ${UNREAD} AND s.id = CAST(? AS INTEGER)`, accountId, channelId, messageId) !== undefined;
 
 export const newestUnread = (db: Database, accountId: string, channelId: string): number | null =>
   db.get<{ id: number | null }>(`SELECT max(s.id) AS id ${UNREAD}`, accountId, channelId)?.id ?? null;

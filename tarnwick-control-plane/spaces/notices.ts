@@ -1,7 +1,7 @@
 /** Who hears of a message in the bell. */
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
-import { notify, unreadTargets } from "../notifications/notifications.ts";
+import { notify, notifyAgain, unreadTargets } from "../notifications/notifications.ts";
 import type { Database } from "../shared/database.ts";
 import { type Channel, hasUnread, newestUnread, placeOf, readersOf } from "./channels.ts";
 import { SPACES } from "./liveSpaces.ts";
@@ -18,14 +18,15 @@ interface Unseen {
   said: Said;
 }
 
-const noticeOf = ({ id, body }: Said) =>
-  ({ body: body.slice(0, 300), target: { module: "spaces", kind: "message", id: String(id) } }) as const;
+const targetOf = (id: number | string) => ({ module: "spaces", kind: "message", id: String(id) }) as const;
+const noticeOf = ({ id, body }: Said) => ({ body: body.slice(0, 300), target: targetOf(id) });
 
-/** Once for each conversation, until they have read it. */
+/** Each message rings, and the newest stands for all that is unread in its conversation. */
 function ring(db: Database, { accountId, said }: Unseen): void {
-  const isUnread = (ids: string[]) => hasUnread(db, accountId, said.channel_id, ids);
-  if (!isUnread([String(said.id)]) || isUnread(unreadTargets(db, accountId, "message"))) return;
-  notify(db, accountId, { title: `${said.author} wrote to you`, ...noticeOf(said) });
+  const isUnread = (id: string) => hasUnread(db, accountId, said.channel_id, id);
+  if (!isUnread(String(said.id))) return;
+  const told = unreadTargets(db, accountId, "message").filter(isUnread).map(targetOf);
+  notifyAgain(db, accountId, { title: `${said.author} wrote to you`, ...noticeOf(said) }, told);
 }
 
 export const defineNotices = ({ db, clock }: Services): void =>

@@ -270,23 +270,20 @@ test("whoever is named with an @ is notified, if they may read it", async () => 
   expect(await titles(eve)).toEqual([]);
 });
 
-test("a message whose answer got lost is sent once, and a direct one rings until it is read", async () => {
+test("a message whose answer got lost is sent once, and each direct one rings until it is read", async () => {
   const dm = await ada.json<{ id: string }>("/v1/spaces/dms", { user_ids: [bob.account.id] });
+  const rung = async () =>
+    (await bob.json<{ items: { title: string; link: string }[] }>("/v1/notifications")).items
+      .filter(({ title }) => title.endsWith("wrote to you"))
+      .map(({ link }) => link);
+  const linkTo = ({ id }: { id: number }) => `tarnwick://show?module=spaces&kind=message&id=${id}`;
   const draft = { draft_id: "one of Ada's" };
   const first = await post(ada, dm, "prod is down", draft);
   expect(await post(ada, dm, "prod is down", draft)).toMatchObject({ id: first.id });
+  expect(await rung()).toEqual([linkTo(first)]);
   const hurry = await post(ada, dm, "hurry");
   expect(bodies(await list(bob, `channels/${dm.id}/messages`)).slice(-2)).toEqual(["prod is down", "hurry"]);
-  const { items } = await bob.json<{ items: { title: string; link: string }[] }>("/v1/notifications");
-  const rings = items.filter(({ title }) => title === "Ada wrote to you");
-  expect(rings.map(({ link }) => link)).toEqual([
-    `tarnwick://show?module=spaces&kind=message&id=${first.id}`,
-  ]);
-  // He never heard of the first one, as when he had Spaces open elsewhere: the next one rings.
-  cloud.services.db.run("DELETE FROM notifications WHERE account_id = ?", bob.account.id);
-  const rung = async () =>
-    (await bob.json<{ items: { link: string }[] }>("/v1/notifications")).items.map(({ link }) => link);
-  const linkTo = ({ id }: { id: number }) => `tarnwick://show?module=spaces&kind=message&id=${id}`;
+  expect(await rung(), "the newest stands for all").toEqual([linkTo(hurry)]);
   const wrong = await post(ada, dm, "please cal");
   expect(await rung()).toEqual([linkTo(wrong)]);
   const remove = ({ id }: { id: number }) => ada.json(`/v1/spaces/messages/${id}`, undefined, "DELETE");
@@ -322,7 +319,7 @@ test("a direct message that somebody with Spaces open doesn't read rings after a
   await post(ada, dm, "hello?");
   expect(await rings()).toEqual([]);
   await aMinutePasses();
-  expect(await rings()).toEqual(["are you there?"]);
+  expect(await rings()).toEqual(["hello?"]);
   live.close();
 });
 

@@ -81,6 +81,28 @@ it("keeps the end of a line behind which others have written", async () => {
   model.dispose();
 });
 
+it("takes back what was typed above a step that has changed nothing, as a bracket that was there already", async () => {
+  const { editor } = await loadTestCodeEditor();
+  const model = editor.createModel("a\n", "plaintext");
+  const history = new TextHistory(model, () => expect.unreachable());
+  for (const texts of [["own\n"], ["}", ""], ["last\n"]]) {
+    model.pushStackElement();
+    let endColumn = 1;
+    for (const text of texts) {
+      const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn };
+      model.pushEditOperations([], [{ range, text }], () => null);
+      endColumn += text.length;
+    }
+  }
+  const end = `theirs\n${model.getValue()}`;
+  history.write(end);
+  while (model.canUndo()) await model.undo();
+  expect(model.getValue()).toBe("theirs\na\n");
+  while (model.canRedo()) await model.redo();
+  expect(model.getValue()).toBe(end);
+  model.dispose();
+});
+
 it("leaves a new line whole in which others have changed a word", async () => {
   const { editor } = await loadTestCodeEditor();
   const model = editor.createModel("a\nz\n", "typescript");

@@ -158,13 +158,15 @@ export class TextHistory {
     const step = lastStep(model, way);
     const data = step && readStep(step);
     if (!data) return this.#steps[way]();
+    const text = this.#texts[way].get(step);
     if (data.changes.length === 0) {
-      // It has only moved the cursor.
+      // It has only moved the cursor, as a bracket does that was there already.
+      this.#texts[way].delete(step);
+      if (text !== undefined) this.#noteStep(stepsOf(model, way).at(-2), way, text);
       void this.#steps[way]();
       return this.#go(way);
     }
     const now = model.getValue();
-    const text = this.#texts[way].get(step);
     if (text === undefined || text === now) {
       this.#texts[way].delete(step);
       return this.#steps[way]();

@@ -11,6 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { cp } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -178,7 +179,7 @@ async function playRandomly(seed: number): Promise<string[]> {
     mkdirSync(path.dirname(root), { recursive: true });
     renameSync(next, root);
   };
-  const steps: ((file: string) => void)[] = [
+  const steps: ((file: string) => void | Promise<void>)[] = [
     (file) => mkdirSync(file, { recursive: true }),
     (file) => writeFileSync(file, `${++count}`),
     (file) => {
@@ -187,13 +188,14 @@ async function playRandomly(seed: number): Promise<string[]> {
     },
     (file) => renameSync(file, any()),
     (file) => rmSync(file, { recursive: true }),
-    (file) => cpSync(file, any(), { recursive: true, verbatimSymlinks: true }),
+    // The synchronous one ends the process where links lead to each other.
+    (file) => cp(file, any(), { recursive: true, verbatimSymlinks: true }),
     (file) => symlinkSync(any(), file),
     swapRoot,
   ];
   for (let step = 0; step < 40; step++) {
     try {
-      steps[random(steps.length)]?.(any());
+      await steps[random(steps.length)]?.(any());
     } catch {
       // Nothing is there, or something else.
     }

@@ -72,15 +72,17 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
       const form = { name, email: `${name}@example.com`, password: "correct horse", invitation };
       const cookie = cookieOf(await submit(url, "/auth/sign-up", form));
       const { api_token } = await connectComputer(url, cookie);
-      const ask = async (address: string, body?: object) => {
-        const reply = await fetch(url + address, {
+      const send = (address: string, body?: object) =>
+        fetch(url + address, {
           method: body ? "POST" : "GET",
           headers: { authorization: `Bearer ${api_token}`, "content-type": "application/json" },
           body: body ? JSON.stringify(body) : null,
         });
+      const ask = async (address: string, body?: object) => {
+        const reply = await send(address, body);
         return { status: reply.status, body: await reply.json().catch(() => null) };
       };
-      return { cookie, ask };
+      return { cookie, send, ask };
     };
     const ada = await signUp("Ada");
     const page = await submit(url, "/dashboard/invite", { email: "Bob@example.com" }, ada.cookie);
@@ -119,6 +121,14 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     const now = (await read()).map(({ id }) => id);
     // News come by a line of their own, perhaps after the answers.
     await vi.waitFor(() => expect(told.slice(-now.length)).toEqual(now), SOON);
+
+    // A model's answers come whole, also when they can't be booked. There may be room for the first ones.
+    disk.fill();
+    while ((await ada.ask(messages, { body: "x".repeat(8000) })).status === 201);
+    const question = { messages: [{ role: "user", content: 'say "all of it"' }] };
+    for (let count = 0; count < 8; count++)
+      expect(await (await ada.send("/v1/chat", question)).text()).toContain("[DONE]");
+    disk.free();
 
     // As after a cut of power, while nobody makes room.
     server.child.kill("SIGKILL");

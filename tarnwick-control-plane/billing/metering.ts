@@ -2,6 +2,7 @@ import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
 import { costOf, type Usage, usageOf } from "../../src/lib/modelChat/usage.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../group.ts";
+import { isDatabaseFull } from "../shared/disk.ts";
 import { hasCost, recordModelUse } from "./modelUse.ts";
 import { type PoolId, recordUsage, requireBudget } from "./usage.ts";
 
@@ -21,10 +22,15 @@ export function openMeter(
   if (price || hasCost(db, account, model)) requireBudget(db, settings, account.tenantId, pool);
   return (usage) => {
     const usd = costOf(usage, price);
-    db.transaction(() => {
-      recordModelUse(db, account, model, usage, usd);
-      recordUsage(db, settings, account.tenantId, pool, usd);
-    });
+    try {
+      db.transaction(() => {
+        recordModelUse(db, account, model, usage, usd);
+        recordUsage(db, settings, account.tenantId, pool, usd);
+      });
+    } catch (error) {
+      // The answer is there, and would be paid for again if it broke off for want of room to book it.
+      if (!isDatabaseFull(error)) throw error;
+    }
     return usd;
   };
 }

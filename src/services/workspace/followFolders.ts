@@ -12,11 +12,11 @@ function tell(root: string, { changed, ignoredFolders }: FolderNews): void {
 }
 
 /**
- * Views of the open folders learn of what other programs do in them. `onLack`: told once when the system has no watches
- * left, so that they learn of it later.
+ * Views of the open folders learn of what other programs do in them. `tellLack` says that the system has no watches left, so
+ * that they learn of it later; it answers how to take that back.
  */
-export function followOpenFolders(onLack: () => void): () => void {
-  let isLackTold = false;
+export function followOpenFolders(tellLack: () => () => void): () => void {
+  let takeBack: (() => void) | undefined;
   /** By the service and the folder. */
   const watches = new Map<string, () => void>();
   const follow = () => {
@@ -34,8 +34,11 @@ export function followOpenFolders(onLack: () => void): () => void {
           key,
           watchFolder(root, (news) => {
             tell(root, news);
-            if (news.lacksWatches && !isLackTold) onLack();
-            isLackTold ||= news.lacksWatches === true;
+            if (news.lacksWatches) takeBack ??= tellLack();
+            else {
+              takeBack?.();
+              takeBack = undefined;
+            }
           }),
         );
   };

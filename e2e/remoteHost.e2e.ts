@@ -188,6 +188,14 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.keyboard.type("pwd > where.txt\r");
   await expect.poll(() => read("where.txt")).toBe(`${project}\n`);
 
+  await disappear();
+  await expect.poll(shell).toMatch(/Enter starts it again\.$/);
+  await reappear();
+  await page.waitForSelector("::-p-text(reconnecting…)", { hidden: true });
+  await page.locator(".eterms-view .xterm").click();
+  await page.keyboard.type("\rpwd > again.txt\r");
+  await expect.poll(() => read("again.txt")).toBe(`${project}\n`);
+
   await pressElement(page, chip);
   await pressElement(page, "aria/Close Remote Connection");
   await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));

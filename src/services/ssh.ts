@@ -59,9 +59,12 @@ function sshArgs(target: SshTarget, { seconds = 12, options = [], isUsers = fals
   return [...own, ...options, ...connect, ...port, destinationOf(target)];
 }
 
+/** A line that was cut while the computer slept would otherwise look alive for a quarter of an hour. */
+export const NOTICE_CUT_LINE = ["-o", "ServerAliveInterval=10", "-o", "ServerAliveCountMax=3"];
+
 /** Arguments of ssh for a terminal in which the user works; default: with the login shell. */
 export const sshTerminalArgs = (target: SshTarget, command?: string): string[] => [
-  ...sshArgs(target, { options: ["-tt"], isUsers: true }),
+  ...sshArgs(target, { options: ["-tt", ...NOTICE_CUT_LINE], isUsers: true }),
   ...(command ? ["--", command] : []),
 ];
 

@@ -3,7 +3,7 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import type { CommandResult, HostLink, HostPort, OwnPackage } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
-import { type SshTarget, sshBatchArgs } from "../ssh.ts";
+import { NOTICE_CUT_LINE, type SshTarget, sshBatchArgs } from "../ssh.ts";
 import { type PtySession, spawnPty } from "../terminals.ts";
 import { withAdvice } from "./advice.ts";
 import { askThisComputer, outputOf, runSshCommand } from "./thisComputer.ts";
@@ -205,7 +205,7 @@ async function connect(target: SshTarget, server: HostServer): Promise<Tunnel> {
     await runSshCommand(target, script(`rm -f ${quoteShellArg(server.models)}`));
     const options = [
       ...["-N", "-M", "-S", `${link}/control`],
-      ...["-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=10", "-o", "ServerAliveCountMax=3"],
+      ...["-o", "ExitOnForwardFailure=yes", ...NOTICE_CUT_LINE],
       ...["-L", `${link}/service:127.0.0.1:${server.port}`, "-R", `${server.models}:${link}/models`],
     ];
     session = await spawnPty(

@@ -38,6 +38,8 @@ export interface RunningTerminal {
 
 const SCROLLBACK_LINES = 10_000;
 const RETRY_MS = 3000;
+/** Who was cut off leaves a screen of their own behind, and the wish to hear of the mouse and of what is pasted. */
+const LEAVE_PROGRAM = "\x1b[?1000;1002;1003;1006;1047;2004l\x1b[!p";
 /** Programs pair colours that fit in one theme only, such as black on yellow. */
 const LEAST_CONTRAST = 4.5;
 
@@ -92,7 +94,8 @@ export function startTerminal(
   const resizing = new ResizeObserver(fitToContainer);
   terminal.onResize(({ cols, rows }) => session?.resize(cols, rows));
   terminal.onData((text) => {
-    if (!isStarting) session?.write(text);
+    if (!isStarting && session) session.write(text);
+    else if (!isStarting) startAgain(text);
     // What a program has once asked the terminal was answered then.
     else if (!former || !text.startsWith("\x1b")) typedAhead += text;
   });
@@ -114,7 +117,8 @@ export function startTerminal(
         onExit() {
           session = null;
           terminal.options.cursorBlink = false;
-          terminal.write("\r\n\x1b[2m[process exited]\x1b[0m\r\n");
+          terminal.write(`${LEAVE_PROGRAM}\r\n\x1b[2m[process exited]\x1b[0m\r\n`);
+          terminal.write("\x1b[2mEnter starts it again.\x1b[0m\r\n");
         },
       },
     );
@@ -139,6 +143,14 @@ export function startTerminal(
         isTold = true;
       }
   };
+  /** Also the way back to another computer, whose line was cut. */
+  function startAgain(text: string): void {
+    if (text !== "\r") return;
+    isStarting = true;
+    typedAhead = "";
+    terminal.options.cursorBlink = true;
+    void startOncePossible();
+  }
   void startOncePossible();
 
   return {

@@ -7,6 +7,7 @@ import { requestCommands } from "../../services/buses.ts";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
 import { colorsForEditor } from "../../services/themes/themeColors.ts";
 import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
+import { colorJson } from "./colorJson.ts";
 import { commentTags } from "./commentTags.ts";
 import { endOnce } from "./endOnce.ts";
 import { enterInText } from "./enterInText.ts";
@@ -38,6 +39,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   indentTyped(editor);
   commentTags(editor);
   describeLanguages(editor);
+  colorJson(editor);
   // Its own list would be a second one, with keys that mean something else in this window.
   editor.editor.registerCommand("editor.action.quickCommand", () => requestCommands());
   const defineThemes = () => {

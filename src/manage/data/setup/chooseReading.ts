@@ -3,17 +3,18 @@ import { createLocalStore } from "../../../services/localStore.ts";
 import type { Reading } from "./readTable.ts";
 
 /** By the source's id: its next file comes from the same program. */
-const chosen = createLocalStore<Record<string, string>>({
+const chosen = createLocalStore<Record<string, readonly string[]>>({
   key: "tarnwick.data.encodings",
-  read: (stored) => ({ ...(stored as Record<string, string> | null) }),
+  read: (stored) => ({ ...(stored as Record<string, readonly string[]> | null) }),
 });
 const MOST_SHOWN = 5;
 
 export const chooseReading =
   (sourceId: string) =>
   async (readings: readonly Reading[]): Promise<Reading | undefined> => {
-    const last = readings.find(({ encoding }) => encoding === chosen.get()[sourceId]);
-    if (last) return last;
+    const last = chosen.get()[sourceId] ?? [];
+    const [known, another] = readings.filter(({ encodings }) => encodings.some((one) => last.includes(one)));
+    if (known && !another) return known;
     const reading = await chooseAction({
       title: "Which of these is written correctly?",
       message:
@@ -25,6 +26,6 @@ export const chooseReading =
       cancelLabel: "None",
     });
     if (!reading) return undefined;
-    chosen.set((all) => ({ ...all, [sourceId]: reading.encoding }));
+    chosen.set((all) => ({ ...all, [sourceId]: reading.encodings }));
     return reading;
   };

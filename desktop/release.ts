@@ -18,3 +18,7 @@ export function noteThatItCameUp(root: string): void {
     // Installed where this user may not write, it is updated by somebody else.
   }
 }
+
+/** The launcher notes there that a version beside this one didn't come up. */
+export const hasFailedToStart = (root: string, version: string): boolean =>
+  existsSync(path.join(root, "..", `${version}.failed`));

@@ -128,6 +128,32 @@ test("a check that the user asked for is answered in words", async () => {
   ]);
 });
 
+test("a download that the user asked for doesn't fail in silence", async () => {
+  const { publish, host, updater, reaches } = await setUp();
+  publish("latest", "2.70.0", { sha512: "0".repeat(128) });
+  await updater.checkForUpdates(false);
+  await reaches({ status: "error" });
+  expect(host.messages).toEqual([]);
+  await updater.checkForUpdates(true);
+  await vi.waitFor(() =>
+    expect(host.messages).toMatchObject([
+      { message: "Couldn't download the update.", detail: "The downloaded update is damaged." },
+    ]),
+  );
+});
+
+test("a version that didn't start here isn't offered again", async () => {
+  const { publish, host, updater, reaches, userData } = await setUp();
+  publish("latest", "2.70.0");
+  writeFileSync(path.join(userData, "2.70.0.failed"), "");
+  await updater.checkForUpdates(true);
+  await reaches({ status: "up-to-date" });
+  expect(host.messages).toMatchObject([{ message: "Tarnwick 2.70.0 doesn't start on this computer." }]);
+  publish("latest", "2.71.0");
+  await updater.checkForUpdates(false);
+  await reaches({ status: "downloaded", version: "2.71.0" });
+});
+
 test("focus changes check at most every five minutes", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

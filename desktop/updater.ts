@@ -8,6 +8,7 @@ import { messageOf } from "../src/lib/messageOf.ts";
 import { emit, handle } from "./bridge.ts";
 import type { HostWindow, Platform } from "./platform/types.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
+import { hasFailedToStart } from "./release.ts";
 import type { Release } from "./updateFeed.ts";
 
 /** Loaded on first use: most starts of a source checkout never need it. */
@@ -43,7 +44,7 @@ export function createUpdater(
   let lastStatus: UpdateStatus | null = null;
   let downloaded: { file: string; release: Release } | null = null;
   /** The one download, whichever check asked for it; replaced when the track changes. */
-  let download: { release: Release; abort: AbortController } | null = null;
+  let download: { release: Release; abort: AbortController; isAskedFor: boolean } | null = null;
   let restartAfterInstall = false;
   const timers: NodeJS.Timeout[] = [];
 
@@ -67,8 +68,10 @@ export function createUpdater(
     return track;
   }
 
+  const failsHere = ({ version }: Release) => hasFailedToStart(app.folder("resources"), version);
+
   /** The newer release, or null; its download goes on in the background. */
-  async function check(): Promise<Release | null> {
+  async function check(manual: boolean): Promise<Release | null> {
     const checkedTrack = track;
     report({ status: "checking" });
     try {
@@ -79,8 +82,8 @@ export function createUpdater(
         settings.version,
         AbortSignal.timeout(30_000),
       );
-      if (!release) report({ status: "up-to-date" });
-      else if (checkedTrack === track) offer(release);
+      if (!release || failsHere(release)) report({ status: "up-to-date" });
+      else if (checkedTrack === track) offer(release, manual);
       return release;
     } catch (error) {
       report({ status: "error", message: messageOf(error) });
@@ -88,14 +91,17 @@ export function createUpdater(
     }
   }
 
-  function offer(release: Release): void {
+  function offer(release: Release, manual: boolean): void {
     const { version } = release;
     const isReady = downloaded?.release.sha512 === release.sha512;
     report({ status: isReady ? "downloaded" : "available", version });
     if (isReady) return;
-    if (download?.release.sha512 === release.sha512) return;
+    if (download?.release.sha512 === release.sha512) {
+      download.isAskedFor ||= manual;
+      return;
+    }
     download?.abort.abort();
-    const current = { release, abort: new AbortController() };
+    const current = { release, abort: new AbortController(), isAskedFor: manual };
     download = current;
     let lastPercent = -1;
     const options = {
@@ -114,7 +120,9 @@ export function createUpdater(
         report({ status: "downloaded", version });
       })
       .catch((error: unknown) => {
-        if (download === current) report({ status: "error", message: messageOf(error) });
+        if (download !== current) return;
+        report({ status: "error", message: messageOf(error) });
+        if (current.isAskedFor) tell("error", "Couldn't download the update.", messageOf(error));
       })
       .finally(() => {
         if (download === current) download = null;
@@ -135,9 +143,13 @@ export function createUpdater(
       return;
     }
     try {
-      const release = await check();
-      if (manual && !release) {
+      const release = await check(manual);
+      if (!manual) return;
+      if (!release) {
         tell("info", "You're up to date.", `Tarnwick ${settings.version} is the latest ${track} build.`);
+      } else if (failsHere(release)) {
+        const detail = `Tarnwick ${settings.version} stays until there is a newer one.`;
+        tell("error", `Tarnwick ${release.version} doesn't start on this computer.`, detail);
       }
     } catch (error) {
       if (manual) tell("error", "Couldn't check for updates.", messageOf(error));

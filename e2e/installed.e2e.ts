@@ -99,6 +99,15 @@ it("stays as it is when an installer is damaged, and when its version doesn't st
   await expect(install(installer)).rejects.toThrow(/damaged/);
   expect(present()).toBe("2.91.0");
 
+  // Whoever pressed "Restart" gets the version before back.
+  const other = path.join(home, "other");
+  const before = path.join(other, ".local/share/tarnwick");
+  await mkdir(before, { recursive: true });
+  await writeFile(path.join(before, "tarnwick"), '#!/bin/sh\ntouch "$HOME/started"\n', { mode: 0o755 });
+  const update = run("sh", [installer, "--silent", "--restart"], { env: { HOME: other, PATH } });
+  await expect(update).rejects.toThrow(/damaged/);
+  await expect.poll(() => existsSync(path.join(other, "started"))).toBe(true);
+
   // Its first lines name the version.
   await run("sed", ["-i", "1,20s/2\\.91\\.0/2.92.0/", whole]);
   await install(whole);
@@ -113,9 +122,12 @@ it("stays as it is when an installer is damaged, and when its version doesn't st
 });
 
 it("is removed but for what belongs to the user", async () => {
-  const { stdout } = await run(launcher(), ["--uninstall"], { env: { HOME: home, PATH } });
+  const env = { HOME: home, PATH, TARNWICK_INSTALLED_AT: path.join(installed, present()) };
+  const { stdout } = await run(launcher(), ["--uninstall"], { env });
   expect(stdout).toContain(app.userData);
-  expect(existsSync(installed)).toBe(false);
+  expect(existsSync(path.join(app.userData, "updates"))).toBe(false);
+  await run("sh", [path.join(home, "whole.run"), "--silent"], { env });
+  expect(existsSync(installed), "an update that was under way doesn't bring it back").toBe(false);
   expect(readFileSync(path.join(home, "shop/hello.txt"), "utf8")).toContain("hi");
   expect(existsSync(app.userData)).toBe(true);
 });

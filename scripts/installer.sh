@@ -18,20 +18,34 @@ data=${XDG_DATA_HOME:-$HOME/.local/share}
 home=$data/tarnwick
 if [ -n "${TARNWICK_INSTALLED_AT:-}" ]; then home=$(dirname "$TARNWICK_INSTALLED_AT"); fi
 new=$home/.new-$$
+
+# The application that installs its next version is just ending.
+wait_for_its_end() {
+  while [ -n "${TARNWICK_PARENT_PID:-}" ] && kill -0 "$TARNWICK_PARENT_PID" 2>/dev/null; do sleep 0.2; done
+}
+# Whatever becomes of the installation, whoever restarts the application gets it back.
+finish() {
+  rm -rf "$new"
+  if [ -n "$restart" ]; then
+    wait_for_its_end
+    nohup "$home/tarnwick" >/dev/null 2>&1 &
+  fi
+}
+trap finish EXIT
+
 # It didn't start here: an update by itself would only repeat that.
 if [ -n "$silent" ] && [ -e "$home/$version.failed" ]; then exit; fi
+# The user has removed the application while it was open.
+if ! [ -e "${TARNWICK_INSTALLED_AT:-/}" ]; then exit; fi
 
 mkdir -p "$new" || fail "Tarnwick can't be installed in $home."
-trap 'rm -rf "$new"' EXIT
 say "Installing Tarnwick $version …"
 tail -n +{{lines}} "$0" | tar -xzf - -C "$new" ||
   fail "This file is damaged, or there isn't enough room in $home: it takes 500 MB."
 node=$new/node_modules/node/bin/node
 "$node" --version >/dev/null 2>&1 || fail "This file is for another kind of computer."
 
-# The application that installs its next version is just ending.
-while [ -n "${TARNWICK_PARENT_PID:-}" ] && kill -0 "$TARNWICK_PARENT_PID" 2>/dev/null; do sleep 0.2; done
-
+wait_for_its_end
 former=$(readlink "$home/current" || true)
 if [ "$former" = "$version" ]; then former=$(readlink "$home/former" || true); fi
 rm -rf "${home:?}/$version" "$home/$version.failed"
@@ -67,5 +81,4 @@ missing=""
 if ! has_browser; then missing=chromium; fi
 if ! command -v git >/dev/null; then missing="$missing git"; fi
 if [ -n "$missing" ]; then say "It needs what is missing here. Run this once:" "  $(command_for $missing)"; fi
-if [ -n "$restart" ]; then nohup "$home/tarnwick" >/dev/null 2>&1 & fi
 exit

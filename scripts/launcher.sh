@@ -7,6 +7,7 @@ if [ "${1:-}" = --uninstall ]; then
   rm -rf "$home"
   if [ "$(uname)" = Darwin ]; then data="$HOME/Library/Application Support/Tarnwick"
   else data=${XDG_CONFIG_HOME:-$HOME/.config}/Tarnwick; fi
+  rm -rf "$data/updates"
   echo "Tarnwick is removed. Your conversations and settings stay in $data and $HOME/.tarnwick"
   exit
 fi

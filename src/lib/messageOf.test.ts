@@ -8,6 +8,7 @@ it.each([
   ],
   [new Error("Error: kept"), "Error: kept"],
   [new TypeError("Failed to fetch"), "No answer came. Check the network connection, then try again."],
+  [new TypeError("terminated"), "No answer came. Check the network connection, then try again."],
   ["a text", "a text"],
   [undefined, "undefined"],
 ])("%s says %s", (error, text) => expect(messageOf(error)).toBe(text));

@@ -1,8 +1,8 @@
 /** The shell's bridge puts the name of the failed call before the shell's own words. */
 const CALL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )*/;
 
-/** All that a failed connection says. */
-const NO_CONNECTION = /^(?:Failed to fetch|fetch failed)$/;
+/** All that a connection says that failed or was cut off. */
+const NO_CONNECTION = /^(?:Failed to fetch|fetch failed|terminated)$/;
 
 /** The end of every sentence about a call that got no answer. */
 export const CHECK_CONNECTION = "Check the network connection, then try again.";

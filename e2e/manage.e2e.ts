@@ -165,7 +165,7 @@ it("fills a type from a file, finds its records and changes one with an approval
   await page.waitForSelector("::-p-text(never synced)");
   const file = path.join(home, "customers.csv");
   await writeFile(file, 'ID;Name;Status;Amount\n1;"Acme; Ltd";Gold;10\n2;Zoo;Silver;9\n3;Bad;Gold;ten\n');
-  const input = await page.waitForSelector('input[accept=".csv,.json"]');
+  const input = await page.waitForSelector('input[accept*=".csv"]');
   await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
   await page.waitForSelector("::-p-text(2 created, 0 updated, 1 skipped — Line 4)");
   await type("Name of the new action", "Change status");

@@ -19,7 +19,7 @@ export interface ControlPlaneOptions {
   address: ControlPlanePlace;
   instance: string;
   root: string;
-  /** Of the packed services. */
+  /** Folder of the packed services. */
   programs: string | undefined;
   userDataFolder: string;
   expectedBuild: string;

@@ -75,7 +75,7 @@ export interface OrchestratorOptions {
   instance: string;
   /** Folder of the application, or of the source checkout. */
   root: string;
-  /** Of the packed services. */
+  /** Folder of the packed services. */
   programs?: string | undefined;
   resourcesFolder: string;
   userDataFolder: string;

@@ -29,7 +29,7 @@ export async function boxPath(client: ImapFlow, box: Box): Promise<string | null
   return folders.find((folder) => isNamed(folder) && isAtTop(client, folder))?.path ?? null;
 }
 
-/** Further down, one of these names means a customer's mails, or those of a colleague who shares his folders. */
+/** Further down, one of these names means a customer's mails, or those of a colleague who shares folders. */
 function isAtTop({ namespace }: ImapFlow, { parentPath, delimiter }: ListResponse): boolean {
   const top = namespace?.prefix ?? "";
   return ["", "INBOX", top].some((place) => place === parentPath || place === parentPath + delimiter);

@@ -19,7 +19,7 @@ export interface ApplicationMenu {
 interface StandardItem {
   label: string;
   accelerator?: string;
-  /** The page's own handling of the key does the same. */
+  /** The menu only names the key: the page itself does the same when it is pressed. */
   shownOnly?: boolean;
 }
 
@@ -29,7 +29,7 @@ const STANDARD: Record<MenuAction, StandardItem> = {
   about: { label: "About Tarnwick" },
   quit: { label: "Quit", accelerator: "CmdOrCtrl+Q" },
   close: { label: "Close Window", accelerator: "CmdOrCtrl+Shift+W" },
-  // Elsewhere the key lets Tab leave the code editor.
+  // On other systems Ctrl+M lets Tab leave the code editor.
   minimize: { label: "Minimize", ...(isMac && { accelerator: "Command+M" }) },
   reload: { label: "Reload", accelerator: "CmdOrCtrl+R" },
   forceReload: { label: "Force Reload", accelerator: "CmdOrCtrl+Shift+R" },

@@ -1,6 +1,6 @@
 /**
  * The browser has one history for all fields of a page, and takes back the last step wherever that was: in a field that the user
- * has left, or behind a dialog. He means the field that he is in, or nothing.
+ * has left, or behind a dialog. "Undo" is meant for the field that has the focus, or for nothing.
  */
 export function undoInField(): void {
   document.addEventListener("beforeinput", (event) => {

@@ -54,7 +54,7 @@ function joinAdditions(hunks: readonly Hunk[], before: readonly string[]): Hunk[
   return joined;
 }
 
-/** Whoever writes into one of several blank lines may seem to have added his above it and taken away the next. */
+/** Whoever writes into one of several blank lines may seem to have added a line above it and taken away the next. */
 function joinReplacements(hunks: readonly Hunk[], before: readonly string[]): Hunk[] {
   const joined: Hunk[] = [];
   for (const hunk of hunks) {

@@ -17,7 +17,7 @@ function errorCode(error: unknown): string {
   return (error as NodeJS.ErrnoException).code ?? "";
 }
 
-/** Of a drive that was taken out, or a computer whose files can't be reached. */
+/** Errors of a drive that was taken out, or of a computer whose files can't be reached. */
 const GONE = ["EIO", "ENODEV", "ENXIO", "ESTALE", "ENOTCONN", "EHOSTDOWN", "ETIMEDOUT"];
 
 /** Turns a file-system error into an answer. Only a missing file may say 404: callers then write a new one. */
@@ -59,7 +59,7 @@ export async function listFolder(folder: string, shown: string): Promise<TreeEnt
   }
 }
 
-/** Whoever reads a pipe waits until somebody writes into it. A few of those, and nothing else can be read any more. */
+/** Refuses pipes: reading one waits until somebody writes into it, and after a few of those no file can be read any more. */
 async function sizeOf(file: string, shown: string): Promise<number> {
   const stats = await stat(file);
   if (!stats.isFile() && !stats.isDirectory())
@@ -104,7 +104,7 @@ export async function codingOf(file: string, shown: string): Promise<Coding> {
 }
 
 const changes = createSerial();
-/** For whoever makes a file's next text from the present one: nobody else here changes it meanwhile. */
+/** Runs `work`, which makes a file's next text from the present one, while nothing else in this service changes the file. */
 export const aloneWith = <T>(file: string, work: () => Promise<T>): Promise<T> =>
   changes(realPlace(file), work);
 
@@ -118,9 +118,9 @@ export async function readTextIfThere(file: string, shown: string): Promise<stri
   }
 }
 
-/** null: no file. */
+/** A change of one file by the service itself; null stands for no file. */
 export interface FileWrite {
-  /** Its real place. */
+  /** The file's real place, behind all links. */
   file: string;
   before: Uint8Array | null;
   after: Uint8Array | null;
@@ -133,10 +133,10 @@ export function nextOrder(): number {
   lastOrder = Math.max(Date.now() * 1000, lastOrder + 1);
   return lastOrder;
 }
-/** What agents and the editor write: without this it would pass for the work of a command that runs at the time. */
+/** Tells what agents and the editor write, which would else pass for the work of a command that runs at the time. */
 export const fileWrites = createListeners<FileWrite>();
 
-/** null: no file. Answers without a pause, in which somebody else could write. */
+/** Whether the file holds `content`, or is missing for null. Reads without a pause, in which somebody else could write. */
 function holdsNow(file: string, content: Buffer | null): boolean {
   try {
     const bytes = readFileSync(file);
@@ -148,8 +148,8 @@ function holdsNow(file: string, content: Buffer | null): boolean {
 }
 
 /**
- * Creates missing folders and writes through links. `replaces`: only where the file still holds
- * this, or isn't there (null).
+ * Creates missing folders and writes through links. `replaces`: writes only where the file still holds this text, or isn't
+ * there (null).
  */
 export async function writeText(
   file: string,

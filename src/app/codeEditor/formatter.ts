@@ -32,7 +32,7 @@ export const canFormat = (language: string) => FORMATTED.includes(language);
 /** What comes with a language, where nothing here formats it. */
 const TOOLS: Record<string, string> = { rust: "cargo fmt", go: "go fmt ./..." };
 
-/** As the user asks for it, who also hears why nothing happens. */
+/** Formats the text at the user's wish, and says why when nothing happens. */
 export function formatDocument(widget: editor.ICodeEditor): void {
   const language = widget.getModel()?.getLanguageId() ?? "";
   if (canFormat(language)) {
@@ -45,8 +45,8 @@ export function formatDocument(widget: editor.ICodeEditor): void {
 }
 
 /**
- * Before a text is saved, also where its editor has gone to another one meanwhile. Answers what the file is to hold; undefined where he
- * has typed on, or it must stay as it is.
+ * Formats a text before it is saved, also where its editor shows another one by now. Answers what the file is to hold;
+ * undefined where the user has typed on, or the text must stay as it is.
  */
 export async function formatForSaving(
   document: TextDocument,
@@ -71,7 +71,7 @@ async function tidiedText(model: editor.ITextModel): Promise<string> {
   return endsLastLine && /[^\n]$/.test(tidied) ? tidied + model.getEOL() : tidied;
 }
 
-/** As the project wants it. Rejects where a text must stay as it is; one that isn't whole yet does so without a word. */
+/** The text as the project wants it. Rejects where it must stay as it is, without a message where it isn't whole yet. */
 async function formattedText(
   model: editor.ITextModel,
   indentation: languages.FormattingOptions = model.getOptions(),

@@ -1,6 +1,6 @@
 import type { editor as Editor, IPosition, Range } from "monaco-editor";
 
-/** The widget's types leave it out. */
+/** Events of the code editor that its own types leave out. */
 export interface Typing {
   onWillType(listener: (text: string) => void): void;
   onDidType(listener: (text: string) => void): void;

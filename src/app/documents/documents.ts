@@ -43,7 +43,7 @@ onEditorSettingsChange((settings) => {
 
 const CHECK_MS = 1000;
 
-/** Those behind other tabs: whoever turns to one types at once, and must not do so in an old text. */
+/** Looks at the files behind other tabs, too: whoever turns to one types at once, and must not do so in an old text. */
 async function checkAll(): Promise<void> {
   for (const document of await loadedDocuments())
     if (!isVirtualRoot(document.place.root) && !document.model.isAttachedToEditor())
@@ -92,7 +92,7 @@ export function noteSaving(document: TextDocument, saving: Promise<void>): void 
   saving.then(end, end);
 }
 
-/** Whoever leaves finds in his files what he has saved or, where that happens by itself, typed last. */
+/** Whoever leaves finds in the files what was saved last or, where texts are saved by themselves, typed last. */
 export function saveBeforeLeaving(): void {
   const shell = getDesktopBridge()?.window;
   const save = () =>
@@ -130,7 +130,7 @@ export const documentOfModel = (model: editor.ITextModel): TextDocument | undefi
 export async function settleDocuments(settling: readonly TextDocument[]): Promise<void> {
   do {
     await Promise.all(settling.map((document) => document.untilFree()));
-    // Those that are open but not in view may have changed on disk.
+    // Documents that are open but not in view may have changed on disk.
     await Promise.all(settling.map((document) => document.checkDisk()));
   } while (settling.some(({ isHeld }) => isHeld));
 }
@@ -158,7 +158,7 @@ export async function discardChanges(file: FilePlace): Promise<void> {
 
 const held: ReadonlySet<string>[] = [];
 
-/** They stay open however many others are opened, until the answered function is called. */
+/** Keeps these documents open however many others are opened, until the answered function is called. */
 export function holdDocuments(places: readonly FilePlace[]): () => void {
   const keys = new Set(places.map(keyOf));
   held.push(keys);

@@ -3,8 +3,8 @@ import { KeptPlaces } from "../../lib/keptParts.ts";
 import type { CodeEditor } from "../codeEditor/loadCodeEditor.ts";
 
 /**
- * Where the user types and looks, told by the text in which he went there: lines that others take away and bring back, as git
- * does with a stash, find him where he was.
+ * Where the user types and looks, with the text in which that was: after others have taken lines away and brought them back,
+ * as git does with a stash, the user is where they were.
  */
 export interface Places {
   text: string;
@@ -87,7 +87,7 @@ export function goToPlaces(widget: editor.ICodeEditor, model: editor.ITextModel,
   widget.setScrollTop(widget.getTopForLineNumber(lineNumber) - lineInSight.top);
 }
 
-/** The user's carets, and the lines that he looks at, stay in their place while `write` changes the text around them. */
+/** The user's carets, and the lines in view, stay in their place while `write` changes the text around them. */
 export function keepPlaces(
   { getEditors }: CodeEditor["editor"],
   model: editor.ITextModel,

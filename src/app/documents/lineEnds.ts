@@ -18,7 +18,7 @@ export class LineEnds {
     model.onDidChangeContent(({ changes, eol, isEolChange }) => {
       if (isEolChange) this.#own = null;
       if (!this.#own) return;
-      // They come from the last to the first, each with its place in the text before.
+      // Changes come from the last to the first, each with its place in the text before.
       for (const { range, text: added } of changes) {
         const end: string = this.#own[range.startLineNumber - 1] ?? this.#own.at(-1) ?? eol;
         const ends = (added.match(ENDS) ?? []).map(() => end);

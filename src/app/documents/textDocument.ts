@@ -89,7 +89,7 @@ export class TextDocument {
   readonly history: TextHistory;
   #steps: Promise<void> = Promise.resolve();
   #isDisposed = false;
-  /** With the newest last. */
+  /** The texts that were saved lately, the newest last. */
   #saves: { text: string; at: number }[] = [];
   readonly #holds = new Set<Promise<void>>();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
@@ -143,7 +143,7 @@ export class TextDocument {
     return this.#lineEnds.text;
   }
 
-  /** The same file in another folder, by whose programs it is checked from now on. */
+  /** Opens the same file as part of another folder, by whose programs it is checked from now on. */
   async openFrom(place: FilePlace): Promise<this> {
     if (place.root === this.place.root) return this;
     // Where the service can't be asked just now, the text stays open as it is.
@@ -236,7 +236,7 @@ export class TextDocument {
     });
   }
 
-  /** A formatter has made this of the text, as the user wanted: he can take it back. */
+  /** Puts in what a formatter has made of the text, as a step that the user can take back. */
   format(text: string): void {
     const { model, history } = this;
     const next = text.replace(/\r?\n/g, model.getEOL());
@@ -382,12 +382,12 @@ export class TextDocument {
     this.#lineEnds.take(text);
   }
 
-  /** While a question is open to which he can go forth again, others' text must not come into his. */
+  /** While "Redo" leads back to an open question about the file, others' text must not come into the user's. */
   get #isAsked(): boolean {
     return this.state.onDisk === "changed" && lastStep(this.model, "redo") !== undefined;
   }
 
-  /** The user has nothing of his own but blanks where he types on. */
+  /** Takes over the file's text: the user has nothing of their own but blanks where they type on. */
   #take(disk: string, isPart: boolean): void {
     const text = merge(this.#common, disk, this.text) ?? disk;
     this.#write(text, (next) => this.history.write(next, { isPart }));
@@ -401,8 +401,8 @@ export class TextDocument {
   }
 
   /**
-   * Puts the text of the file in place of the user's, as a step of his: whoever takes that back has his own lines again, over
-   * theirs. Answers that text. What he did before it was made for other lines.
+   * Puts the text of the file in place of the user's, as a step whose undoing brings the user's own lines back, over others'.
+   * Answers the text with these own lines. Earlier steps can't be taken back: they were made for other lines.
    */
   #choose(theirs: string): string {
     const own = mergeOver(this.#common, theirs, this.text);
@@ -446,7 +446,7 @@ export class TextDocument {
     this.#write(text, (next) => this.history.write(next, { isPart }));
     this.#common = disk;
     this.#written = undefined;
-    // His text may have stayed as it is, and what was saved of it has gone.
+    // The user's text counts as unsaved even if it has stayed as it is: what was saved of it has gone from the file.
     this.#savedVersion = NONE;
     this.#update({ dirty: true, onDisk: "as-known" });
   }

@@ -44,7 +44,7 @@ function caretBehind(text: string, { offset, old, text: news }: TextEdit): ISele
 }
 
 /**
- * The user's steps in a text into which others write as well. What they write is no step: it stays, whichever way he goes. A step
+ * The user's steps in a text into which others write as well. What others write is no step: undo and redo leave it there. A step
  * that was made for another text than the present one is a merge.
  */
 export class TextHistory {
@@ -72,8 +72,8 @@ export class TextHistory {
   }
 
   /**
-   * Others have made this of the text. `isPart`: a formatter that runs after each save, which belongs to the user's last step. As
-   * one of its own it would come again after each save, and he would never get past it.
+   * Takes over what others have made of the text. `isPart`: a formatter that runs after each save belongs to the user's last
+   * step. As a step of its own it would come again after each save, and undoing would never get past it.
    */
   write(text: string, { isPart = false } = {}): void {
     const model = this.#model;
@@ -92,7 +92,7 @@ export class TextHistory {
     model.applyEdits(operationsFor(model, edits));
   }
 
-  /** A step of the user's that is no work of his: whoever has gone back before can still go forth. */
+  /** Formatting can be undone like a step of the user's, but what was undone before it can still be redone. */
   format(text: string): void {
     this.#note("redo", this.#model.getValue());
     const last = lastStep(this.#model, "undo");
@@ -106,7 +106,7 @@ export class TextHistory {
     dropSteps(this.#model);
   }
 
-  /** So that the step is the next one that way. Answers false where it can't be gone, as others have changed its lines. */
+  /** Makes `step` the next one to be undone or redone. Answers false where that can't be, as others have changed its lines. */
   makeNext(step: Step, way: Way): boolean {
     const steps = stepsOf(this.#model, way);
     const place = steps.indexOf(step);
@@ -139,7 +139,7 @@ export class TextHistory {
   #keepNext(change: () => void): void {
     const model = this.#model;
     const { trimAutoWhitespace } = model.getOptions();
-    // It would take the indentation out of the line in which the user is about to type.
+    // The editor's trimming would take the indentation out of the line in which the user is about to type.
     model.updateOptions({ trimAutoWhitespace: false });
     keepNextSteps(model, change);
     model.updateOptions({ trimAutoWhitespace });
@@ -160,7 +160,7 @@ export class TextHistory {
     if (!data) return this.#steps[way]();
     const text = this.#texts[way].get(step);
     if (data.changes.length === 0) {
-      // It has only moved the cursor, as a bracket does that was there already.
+      // The step has only moved the cursor, as typing a bracket does that was there already.
       this.#texts[way].delete(step);
       if (text !== undefined) this.#noteStep(stepsOf(model, way).at(-2), way, text);
       void this.#steps[way]();

@@ -58,7 +58,7 @@ function read(): readonly UnsavedText[] {
 
 interface Texts {
   texts: readonly UnsavedText[];
-  /** Of these, the ones for which there is no room: they live only as long as the window. */
+  /** The texts for which there is no room in the storage: they live only as long as the window. */
   unkept: readonly UnsavedText[];
 }
 const store = createState<Texts>({ texts: read(), unkept: [] });

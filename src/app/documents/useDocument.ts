@@ -34,7 +34,7 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
       } catch (error) {
         if (left) return;
         setLoad({ key, error });
-        // Its drive may come back.
+        // The file's drive may come back.
         if (!isNoText(error)) timer = setTimeout(open, isVirtualRoot(root) ? VIRTUAL_RETRY_MS : RETRY_MS);
       }
     };

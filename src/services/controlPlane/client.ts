@@ -9,7 +9,7 @@ import { getDesktopBridge } from "../desktopBridge.ts";
 
 export const controlPlaneBase = (): string => buildSettings.controlPlaneBase.replace(/\/$/, "");
 
-/** One that this computer runs for itself: it ends with the application. */
+/** Whether this computer runs the control plane for itself, which then ends with the application. */
 export const isOwnControlPlane = (): boolean =>
   /^(localhost|127\.0\.0\.1|\[::1\])$/.test(URL.parse(controlPlaneBase())?.hostname ?? "");
 export const webAppBase = (): string => buildSettings.webAppBase.replace(/\/$/, "");
@@ -70,12 +70,12 @@ export class CloudError extends Error {
 /** Nobody has answered, or a server that is starting or has no room: the same may work a little later. */
 export const mayPass = (error: unknown): boolean => !(error instanceof CloudError) || error.status > 501;
 
-/** Of a change that was refused because somebody else had changed the same. */
+/** What the control plane answers when it refuses a change because somebody else has changed the same. */
 export interface Conflict<T> {
   /** Says so to the user. */
   detail: string;
   now: T;
-  /** The same with the caller's own changes in it. */
+  /** `now`, with the caller's own changes in it. */
   yours: T;
 }
 export const conflictIn = <T>(error: unknown): Conflict<T> | undefined =>
@@ -107,7 +107,7 @@ export interface CloudRequest {
 const SILENCE_MS = 10_000;
 /** A longer wait would go on for as long again once the line is back. */
 const LONGEST_SILENCE_MS = 20_000;
-/** Longer ones may still be on their way. */
+/** Longer requests aren't sent again: they may still be on their way. */
 const LONGEST_REPEATED = 100_000;
 
 const endsOfSilence = createListeners();
@@ -218,7 +218,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   throw new CloudError(message, reply.status, detail);
 }
 
-/** The same, answering the reply's content; a 204 gives undefined. */
+/** Sends a cloud request and answers the reply's content; a 204 gives undefined. */
 export async function cloudRequest<T>(path: string, request: CloudRequest = {}): Promise<T> {
   const reply = await sendCloudRequest(path, request);
   if (reply.status === 204) return undefined as T;

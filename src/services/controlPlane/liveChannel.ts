@@ -13,14 +13,14 @@ export interface LiveRetry {
   limit?: number;
   /** An account that gets no ticket (401, 403) isn't tried again. */
   stopOnRefusedTicket?: boolean;
-  /** Also after the account lost its access, which may come back. Default: that is final. */
+  /** Tries again also after the account has lost its access, which may come back. Default: that is final. */
   afterLostAccess?: boolean;
 }
 
 export interface LiveChannelOptions {
   /** Asks for the address of the socket; it is good for one connection. */
   requestTicket(): Promise<{ url: string }>;
-  /** One that fails is no reason to hang up. */
+  /** An error that this throws doesn't close the channel. */
   onMessage(message: LiveMessage): void;
   onOpenChange?(open: boolean): void;
   retry?: LiveRetry;

@@ -104,7 +104,7 @@ function TextView(props: FileViewProps) {
   const write = async (document: TextDocument) => {
     const formatted =
       widget && loadEditorSettings().formatOnSave ? await formatForSaving(document, widget) : undefined;
-    // Whoever saves although he can read that the file has gone wants it again.
+    // Whoever saves although the editor says that the file has gone wants it again.
     await document.save({ formatted, overwrite: document.state.onDisk === "deleted" });
   };
   const save = () => {

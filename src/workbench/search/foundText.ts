@@ -9,7 +9,7 @@ export interface FoundText {
 }
 
 const SHOWN_LENGTH = 200;
-/** What stands before it is cut, so that the hit itself is in sight in a narrow list. */
+/** The text before a hit is cut to this length, so that the hit itself is in sight in a narrow list. */
 const SHOWN_BEFORE = 16;
 
 /** The pattern as the search tool understands it; null for one that only that tool knows. */

@@ -6,7 +6,7 @@ import type { NodeStatus } from "./runFlow.ts";
 
 export interface FlowState {
   flow: FlowDraft;
-  /** How many were opened before it: each begins afresh on the canvas. */
+  /** How many flows were opened before this one: the canvas begins afresh with each. */
   openings: number;
   saved: readonly Flow[];
   view: "edit" | "app";

@@ -46,7 +46,7 @@ function isManaged(base: string, root: string): boolean {
 }
 
 export interface ControlPlaneSearch {
-  /** Of the build, or as the environment names it. */
+  /** The address that the build or the environment names. */
   usual: string;
   root: string;
   instance: string;

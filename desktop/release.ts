@@ -10,7 +10,7 @@ export const isInstalled = (root: string): boolean => existsSync(fileIn(root));
 export const releasedCommit = (root: string): string =>
   isInstalled(root) ? (JSON.parse(readFileSync(fileIn(root), "utf8")) as { commit: string }).commit : "";
 
-/** Its window has stood. A version without this note gives way to the one before when it ends with an error. */
+/** Notes that this version's window has opened. Without the note, a version that ends with an error gives way to the one before. */
 export function noteThatItCameUp(root: string): void {
   try {
     writeFileSync(path.join(root, "came-up"), "");

@@ -100,7 +100,7 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   async function isServed(): Promise<boolean> {
     const found = await probeIdentity(base);
     if (!found.ok) return false;
-    // Its shell was killed.
+    // The service was left over when its shell was killed.
     const isLeftOver = found.instance === spec.instance;
     const isStale =
       !found.instance && spec.expectedBuild && found.build && found.build !== spec.expectedBuild;

@@ -78,7 +78,7 @@ export async function startShell(platform: Platform, root: string, programs?: st
 interface Surroundings {
   /** The folder of the packed services. */
   programs: string | undefined;
-  /** As it was built, whatever server the user has chosen. */
+  /** The settings of the build, whatever server the user has chosen. */
   build: BuildSettings;
   /** The same object for as long as the shell runs. */
   settings: BuildSettings;

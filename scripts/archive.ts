@@ -39,7 +39,7 @@ export interface ArchiveContent {
   args: readonly string[];
   /** One name a line. */
   names?: string;
-  /** Of all files. */
+  /** The time that all files get. */
   modified: Date;
 }
 

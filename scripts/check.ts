@@ -89,7 +89,7 @@ const failuresOf = ({ name, assertionResults }: FileReport): string[] => {
   return failed.length > 0 ? failed.map(({ fullName }) => `${file}: ${fullName}`) : [file];
 };
 
-/** Elsewhere than on Debian it may be missing. */
+/** Where shellcheck isn't installed, its check is left out. */
 const hasNoShellcheck = spawnSync("shellcheck", ["--version"]).error !== undefined;
 
 /** The name in which git would commit here. */
@@ -98,7 +98,7 @@ const identity = () =>
 
 rmSync(REPORT, { force: true });
 const building = run("pipe", "Build", "scripts/build.sh");
-// Otherwise each test process would begin with it.
+// Each test process would otherwise begin with compiling its modules.
 const compiled = `NODE_COMPILE_CACHE=${path.resolve(".cache/compiled")}`;
 const packing = run("pipe", "Pack", "env", compiled, "node", "scripts/packPrograms.ts", ".cache/programs");
 const checks = [

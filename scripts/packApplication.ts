@@ -39,7 +39,7 @@ function sourcePlaces(id: string): Record<string, string> {
 
 const ownPlaces: Plugin = {
   name: "own-places",
-  // Its native code lies beside it.
+  // The library's native code lies beside it.
   resolveId: { filter: { id: /^ssh2$/ }, handler: (id) => ({ id, external: true }) },
   transform: {
     filter: { code: /\bimport\.meta\b/ },

@@ -17,7 +17,7 @@ export function registerWindowIpc(platform: Platform, getWindow: () => HostWindo
   handle(ipc, "window:mayLeavePage", (_event, pane) => getWindow()?.mayLeavePage(String(pane)));
   handle(ipc, "window:prepareWebPages", (_event, hostname) => getWindow()?.prepareWebPages(String(hostname)));
 
-  /** They may hold secrets, so they are nowhere else meanwhile. */
+  /** Addresses of a window's browser panes while it reloads. They may hold secrets, so they are kept nowhere else. */
   const addresses = new WeakMap<HostWindow, PaneAddress[]>();
   listen(ipc, "window:keepAddresses", ({ window }, sent) => {
     if (!window) return;

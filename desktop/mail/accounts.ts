@@ -72,7 +72,7 @@ export function createMailAccounts(
       if (isConnected(await stored.read())) throw new Error(ALREADY_CONNECTED);
       const secret = await seal({ account, password });
       await stored.update((accounts) => {
-        // The same address may have been connected while the servers were asked.
+        // Another window may have connected this address while the servers were asked.
         if (isConnected(accounts)) throw new Error(ALREADY_CONNECTED);
         return [...accounts, { ...account, secret }];
       });

@@ -14,14 +14,14 @@ const MAX_QUERY = 200;
 /** Other requests of the account wait for one step of a search at most. A quick server gets longer ones. */
 const FIRST_STEP = 200;
 const QUICK_MS = 250;
-/** As much as large providers let through. */
+/** Large providers let no larger mail through. */
 const MAX_SOURCE = 50 * 1024 * 1024;
 /** Other requests of the account wait for one piece of a message at most. A quick line gets larger ones. */
 const SMALLEST_PIECE = 256 * 1024;
 const LARGEST_PIECE = 2 * 1024 * 1024;
 const PIECE_MS = 1000;
 const MAX_TEXT = 500_000;
-/** Within the text, as that is quoted and forwarded as well. */
+/** Stands in the text itself, so that replies and forwarded mails say it as well. */
 const CUT_TEXT = "\n\n[The rest of this message is missing here: it is too long.]";
 const MAX_HTML = 2_000_000;
 const SUMMARY: FetchQueryObject = {
@@ -62,7 +62,7 @@ export async function listMessages(
   });
 }
 
-/** Of the whole inbox. */
+/** Counts the unseen mails of the inbox. */
 export async function countUnseen(client: ImapFlow): Promise<number> {
   const { unseen = 0 } = (await client.status("INBOX", { unseen: true })) || {};
   return unseen;

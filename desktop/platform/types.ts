@@ -294,7 +294,7 @@ export interface HostApp {
 export interface Platform {
   app: HostApp;
   ipc: Ipc;
-  /** As the menu's "Quit" does. Whether it quits: the user may want to keep something. */
+  /** Quits like the menu's "Quit". Answers whether it does: the user may want to keep something. */
   askToQuit(): Promise<boolean>;
   createWindow(options: WindowOptions): HostWindow;
   /** How many files web pages in the windows are putting into the user's folder just now. */

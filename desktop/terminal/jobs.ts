@@ -131,7 +131,7 @@ function pipesOf(id: number): Map<string, number> {
       if (pipe.startsWith("pipe:")) pipes.set(pipe, (pipes.get(pipe) ?? 0) | (lstatSync(file).mode & 0o600));
     }
   } catch {
-    // It has ended, or belongs to another user.
+    // The process has ended, or belongs to another user.
   }
   return pipes;
 }

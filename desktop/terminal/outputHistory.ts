@@ -7,7 +7,7 @@ export interface OutputHistory {
   add(text: string): void;
   /** Shows the same again on an empty terminal. */
   read(): string;
-  /** Its beginning is gone, so that parts of a full screen may be missing. */
+  /** Whether the output's beginning is gone, so that parts of a full screen may be missing. */
   isCut(): boolean;
 }
 

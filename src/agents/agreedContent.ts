@@ -43,7 +43,7 @@ export function agreeTo(kind: ContentKind, root: string, texts: readonly string[
   for (const text of texts) keptOff.delete(`${key} ${text}`);
 }
 
-/** The same of a file that the user has saved: what they have kept off isn't theirs, and stays off. */
+/** Agrees to what the user has written into a file and saved. Entries that the user keeps off stay off. */
 export const agreeToWritten = (kind: ContentKind, root: string, texts: readonly string[]): void =>
   agreeTo(
     kind,

@@ -122,7 +122,7 @@ export interface AgentLaunchOptions {
   extraRoots?: string[];
   worktree?: string;
   workspaceRoot?: string;
-  /** It starts by itself: nobody is asked about its folders. */
+  /** The agent starts by itself: nobody is asked about its folders. */
   unattended?: boolean;
   /** Model id or "auto". */
   model?: string;

@@ -84,7 +84,7 @@ export function useCloudQuery<T>(
       return true;
     } catch (reason) {
       fail(reason);
-      // It was refused for what somebody else has done meanwhile: that is to be seen.
+      // The change was refused for what somebody else has done meanwhile, which the user has to see.
       if (reason instanceof CloudError) await latest.current.reload();
       return false;
     } finally {

@@ -31,7 +31,7 @@ export function useDraft<T>(of: string, initial: T): [T, (next: SetStateAction<T
 }
 
 export interface RecordDraft<T, Fields = T> {
-  /** As written so far, else as stored. */
+  /** The fields as written so far, else as stored. */
   fields: Fields;
   /** What somebody else has saved while the same was being changed here. */
   theirs: Partial<T> | undefined;

@@ -14,6 +14,6 @@ export interface ItemComment {
   y: number | null;
   created_at?: string;
   resolved: boolean;
-  /** Its words are gone; it holds what others have answered. */
+  /** The comment's words are gone; it only holds what others have answered. */
   is_deleted?: boolean;
 }

@@ -19,7 +19,7 @@ export interface Browser {
   session: CDPSession;
   version: string;
   pid: number;
-  /** Its own folder. */
+  /** Folder of the browser's own files. */
   profile: string;
   attach(targetId: string): Promise<CDPSession>;
   waitForTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo>;
@@ -35,10 +35,10 @@ export interface BrowserOptions {
   /** Remote debugging on this port of 127.0.0.1. */
   debugPort?: string;
   firstPage: string;
-  /** Of its window, which later is as the user left it. */
+  /** Size of the first window; later ones are as the user left them. */
   size: { width: number; height: number };
   position?: { x: number; y: number };
-  /** With a reason when it wasn't the user, or the shell, who closed it. */
+  /** The browser has ended; `crash` says why when neither the user nor the shell has closed it. */
   closed: (crash: string | null) => void;
 }
 
@@ -83,7 +83,7 @@ function browserArguments(options: BrowserOptions): string[] {
     // The profile holds no passwords, so it needs no keychain.
     "--password-store=basic",
     "--use-mock-keychain",
-    // Otherwise minutes of drafts and unsaved texts are gone when the whole computer, or all of its programs, stop.
+    // Without this switch, minutes of drafts and unsaved texts are lost when the computer stops.
     "--enable-aggressive-domstorage-flushing",
     // Agents go on working while the window is covered or minimised.
     "--disable-background-timer-throttling",
@@ -98,7 +98,7 @@ function browserArguments(options: BrowserOptions): string[] {
     `--disable-features=${UNUSED_FEATURES}`,
     // A registered page that never stops computing must not freeze the UI.
     "--isolate-origins=https://artifact.tarnwick.localhost",
-    // Nor must an application under development freeze another one, on another port of the same host.
+    // An application under development must not freeze another one on another port of the same host.
     "--enable-features=OriginKeyedProcessesByDefault,BlockingFocusWithoutUserActivation",
     ...(headless ? ["--headless=new", "--mute-audio", "--screen-info={1920x1080}"] : []),
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`, "--remote-debugging-address=127.0.0.1"] : []),

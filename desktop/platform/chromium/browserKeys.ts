@@ -17,7 +17,7 @@ export function meantKey(event: KeyboardEvent): string {
   return code === "Backquote" && /^(Dead|[^-+=\\_0-9])$/.test(key) ? "`" : key;
 }
 
-/** These load the page anew, open windows, print, search and the like. */
+/** Whether the browser itself acts on the key: it reloads the page, opens a window, prints, searches and the like. */
 export function isBrowserCommand({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   // Editing keys are not among them, which on macOS are spread over Control and Option.
   const isMac = navigator.platform.startsWith("Mac");

@@ -12,7 +12,7 @@ export interface PageCookies {
   keep(reply: Protocol.Network.ResponseReceivedExtraInfoEvent): Promise<void>;
   /** What was set in a window of its own, a sign-in for instance, counts in the frame too. */
   share(): Promise<void>;
-  /** Those that go along with a form which another site sends. `leadsUser`: the user sees where to. */
+  /** The cookies that go along with a form which another site sends. `leadsUser`: the user sees where to. */
   openTo(url: string, leadsUser: boolean, session: CDPSession): Promise<Cookie[]>;
 }
 

@@ -117,7 +117,7 @@ interface PageState {
   mark: string;
   /** The page in whose place the question is asked. */
   pageNow(): object | undefined;
-  /** It is about to give way to another one. */
+  /** Whether the page is about to give way to another one. */
   isLeaving(): boolean;
 }
 
@@ -146,7 +146,7 @@ export function createPageQuestions(show: Surface["question"]): PageQuestions {
     const before = page && !own ? known.get(page) : undefined;
     if (!page || before?.isSilenced || (before?.isLeft && isLeaving()))
       return kind === "prompt" ? null : false;
-    // It may also ask on its own way out.
+    // A page may also ask on its own way out.
     const wasLeaving = isLeaving();
     const hasGone = () => pageNow() !== page || (!wasLeaving && isLeaving());
     const title = own?.title.replace("{host}", host) ?? `${host} says`;

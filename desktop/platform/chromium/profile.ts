@@ -7,7 +7,7 @@ import { writeFileAtomic } from "../../../system/atomicFile.ts";
 type Preferences = { [name: string]: unknown };
 
 const OWN_PREFERENCES = {
-  // It would keep passwords and keys of this application in its profile, which no keychain protects.
+  // The browser would keep passwords and keys of this application in its profile, which no keychain protects.
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   profile: { password_manager_enabled: false, password_manager_leak_detection: false },
@@ -15,7 +15,7 @@ const OWN_PREFERENCES = {
   translate: { enabled: false },
   // A bubble over the window, which tells of a finished download by itself.
   download_bubble: { partial_view_enabled: false },
-  // Of the text that is marked.
+  // Suggestions would send marked text to a search engine.
   search: { suggest_enabled: false },
   payments: { can_make_payment_enabled: false },
 };
@@ -28,7 +28,7 @@ function laidOver(below: Preferences, above: Preferences): Preferences {
   return { ...below, ...Object.fromEntries(joined) };
 }
 
-/** Its own switch for that would size all windows, also those that web pages open. */
+/** Places the first window through the profile: the browser's switch would size all windows, also those of web pages. */
 function firstPlacement(page: string, { width, height }: { width: number; height: number }): Preferences {
   const { pathname } = new URL(page);
   const place = { left: 0, top: 0, right: width, bottom: height, maximized: false };

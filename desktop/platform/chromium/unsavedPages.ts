@@ -8,7 +8,7 @@ import type { CDPSession } from "./browser.ts";
 /** A page with a text that its user may lose. */
 export interface UnsavedPage {
   title: string;
-  /** It computes without end, perhaps, and can't say whether it needs the text. */
+  /** The page doesn't answer whether something would be lost: it may compute without end. */
   isStuck: boolean;
 }
 
@@ -32,12 +32,12 @@ export function wouldAsk(page: Window): boolean {
   }
 }
 
-/** Its title, "" where nothing is lost, null where it doesn't answer. */
+/** Asks the page what would be lost: answers its title, "" for nothing, null where it doesn't answer. */
 export function askPage(session: CDPSession): Promise<string | null> {
   const expression = `(${wouldAsk})(window) ? document.title || location.host : ""`;
   const answer = session.send("Runtime.evaluate", { expression }).then(
     ({ result }) => String(result.value ?? ""),
-    // It has gone.
+    // The page has gone.
     () => "",
   );
   return answerWithin(ASK_MS, answer, null);

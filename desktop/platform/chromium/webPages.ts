@@ -28,7 +28,7 @@ interface ShownFrame {
   nextUrl?: string;
   isLeaving?: boolean;
   isRepeating?: boolean;
-  /** Its next page is asked for and may be slow to come. */
+  /** The frame's next page is asked for and may be slow to come. */
   isWaiting?: boolean;
   /** Somebody has typed into the page that the window holds there, or into a frame of it. */
   isTyped?: boolean;
@@ -70,7 +70,7 @@ export interface WebPages {
   isLeaving(frameId: string): boolean;
   /** Whether it does so by loading once more what it has shown. */
   isRepeating(frameId: string): boolean;
-  /** It doesn't give way after all. */
+  /** Notes that the frame's page doesn't give way after all. */
   stay(frameId: string): void;
   closed(targetId: string): void;
 }
@@ -171,7 +171,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const frames = new Map<string, ShownFrame>();
   const topFrames = new Set<string>();
   let windowSession: CDPSession | undefined;
-  /** Of frames with a process of their own, which those of one host share. */
+  /** Sessions of frames with a process of their own, which those of one host share. */
   const sessions = new Map<string, CDPSession>();
   /** Windows that pages have opened, with the frame of the window that holds these pages. */
   const popups = new Map<string, string>();
@@ -182,7 +182,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
   const formRules = createFormRules(companion);
   const cookies = createPageCookies(browser);
 
-  // It never answers again. Its next page brings a session of its own.
+  // A crashed target never answers again. Its next page brings a session of its own.
   browser.on("Target.targetCrashed", ({ targetId }) => sessions.delete(targetId));
 
   const enable = (session: CDPSession) =>
@@ -282,7 +282,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         frame.isRepeating = /^(reload|restore|history)/.test(navigationType);
         frame.isWaiting = isWebPage(url);
       });
-      // Also where no other page has come: after a step within this one, or a link to a mail address.
+      // This also comes without a new page: after a step within the present one, or a link to a mail address.
       session.on("Page.frameStoppedLoading", ({ frameId }) => {
         const frame = frames.get(frameId);
         if (frame) Object.assign(frame, { isLeaving: false, isWaiting: false });
@@ -295,7 +295,7 @@ export function createWebPages(browser: CDPSession, companion: Promise<Companion
         const frame = frames.get(frameId);
         frames.delete(frameId);
         sessions.delete(frameId);
-        // Its script runs on without it as long as the host has other pages, which it holds up.
+        // A stuck page's script runs on without the frame, and holds up the host's other pages.
         if (frame?.isStuck) void endStuck(URL.parse(frame.url)?.hostname);
       });
       session.on("Network.responseReceivedExtraInfo", (extra) => {

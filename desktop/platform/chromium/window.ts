@@ -69,7 +69,7 @@ export interface ChromiumWindow {
   hasMenuBar: boolean;
   /** Asks once whether the user agrees to what would be lost with the window. */
   mayGo(): Promise<boolean>;
-  /** As its own button does. */
+  /** Closes the window like its own button. */
   close(): Promise<void>;
   /** The application ends: nobody is asked any more, but its pages still keep what was typed last. */
   end(): Promise<void>;
@@ -152,7 +152,7 @@ export function createChromiumWindow(
   let shown = false;
   /** The document in the window; "" before the first load. */
   let url = "";
-  /** It isn't whole yet. */
+  /** The window's page is still loading. */
   let isArriving = false;
   let expectedUrl = "";
   /** Where the bridge is: the origin of the page that the shell itself loaded. */
@@ -166,7 +166,7 @@ export function createChromiumWindow(
   let departure: "reload" | "elsewhere" | null = null;
   /** What the user is asked before the window goes, or its page is loaded anew. */
   let question: { isReload: boolean; answer: Promise<boolean> } | null = null;
-  /** It goes: nobody is asked any more. */
+  /** The window is closing for good: nobody is asked any more. */
   let isLetGo = false;
   const closed = Promise.withResolvers<void>();
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
@@ -394,7 +394,7 @@ export function createChromiumWindow(
     const dropped = connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
     await answerWithin(DROP_MS, Promise.resolve(dropped), undefined);
   }
-  /** Its documents learn that they end, unlike those of a browser that ends as a whole. */
+  /** Closes the window so that its documents learn of their end, which they don't when the whole browser ends. */
   async function go(patience = LEAVE_MS): Promise<void> {
     await dropPages();
     connected?.session.send("Page.close").catch(() => {});

@@ -39,7 +39,7 @@ export interface WindowFrame<Window extends FramedWindow> {
   calls: Pick<HostWindow, FrameCalls>;
   /** Steps on the window run one after the other, and not at all once it is gone. */
   arrange(step: (window: Window) => Promise<unknown>): void;
-  /** As the browser has opened it. */
+  /** Notes where the browser has opened the window. */
   placed(bounds: Protocol.Browser.Bounds): void;
   /** Answers whether that is news. */
   focusChanged(focused: boolean): boolean;

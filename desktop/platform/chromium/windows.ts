@@ -31,7 +31,7 @@ export interface WindowsOptions {
   lost(reason: string): void;
   /** A web page in a window has put a file into the user's folder for that. */
   downloaded(file: string): void;
-  /** It won't: the line broke off, the disk is full, or the user has stopped it. */
+  /** A download won't arrive: the line broke off, the disk is full, or the user has stopped it. */
   downloadEnded(name: string): void;
   notificationEnded(id: string, clicked: boolean): void;
   started(browserVersion: string): void;
@@ -83,7 +83,7 @@ export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: Promise<RunningBrowser> | null = null;
   const storage = createStorageKeeper(options.storageFile);
-  /** With their names. */
+  /** Names of the files under way. */
   const downloads = new Map<string, string>();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
@@ -142,7 +142,7 @@ export function createWindows(options: WindowsOptions): Windows {
       const { type, url, targetId, openerId } = targetInfo;
       if (type !== "page") return;
       if (pages.mayOpen(targetInfo)) return popups.opened(targetId);
-      // Its own pages, such as its settings and a page's source, are closed without a word.
+      // The browser's own pages, such as its settings and a page's source, are closed without a word.
       const isOwnPage = /^(chrome|view-source|edge|brave):/.test(url);
       if (!isOwnPage && (!/^https?:/.test(url) || (options.debugPort && !openerId))) return;
       if (refused.has(targetId) || windows.some((window) => window.ownerOf(targetId))) return;

@@ -134,7 +134,7 @@ function installSurface(config: SurfaceConfig, parts: Parts): void {
     });
   };
 
-  /** As if the frame's place in the page had the focus. Answers whether the page took the key. */
+  /** Presses the key as if the frame's place in the page had the focus. Answers whether the page took it. */
   const pressInPage = ({ key, code, control, meta, alt, shift }: PageKey) => {
     const held = { ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift };
     const pressed = new KeyboardEvent("keydown", { key, code, ...held, bubbles: true, cancelable: true });

@@ -19,7 +19,7 @@ const patterns = (extensions: string[]) => extensions.map((extension) => `*.${ex
 
 type Owner = DesktopWindow | null | undefined;
 const attachTo = (owner: Owner) => (owner ? [`--attach=${owner.id}`] : []);
-/** Its own way of attaching leaves choosers of files out. */
+/** Zenity's own way of attaching a dialog to a window leaves choosers of files out. */
 const runZenity = (args: string[], title: string, owner: Owner) =>
   run("zenity", args, {}, (pid) => void owner?.holdDialog(title, pid).catch(() => {}));
 

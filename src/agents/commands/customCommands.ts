@@ -20,7 +20,7 @@ export interface CustomCommand {
   /** The template. */
   body: string;
   source: ConfigSource;
-  /** Of a project's command. */
+  /** The file of a project's command. */
   path?: string;
 }
 

@@ -44,7 +44,7 @@ export async function checkpointTurn(
   turn: number,
 ): Promise<TurnCheckpoint> {
   const none = { ref: null, remark: "" };
-  // Elsewhere the user would be asked in the middle of a conversation.
+  // In any other folder the user would be asked about sign-ins in the middle of a conversation.
   if (!isLocalFolder(folder) || !mayUseSignIns(folder)) return none;
   try {
     const id = `${session.id}-t${turn}-${Date.now()}`;

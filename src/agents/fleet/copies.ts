@@ -132,7 +132,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       throw new Error(files.failed.map(({ reason }) => reason).join("\n"));
     } catch (error) {
       if (isBusy(session)) endTurn(session);
-      // It isn't the agent that has failed, nor its to try again.
+      // The agent hasn't failed, and can't try this again.
       const text = `The files could not be restored, so the thread was kept: ${messageOf(error)}`;
       showToast({ kind: "error", text, duration: 0 });
       return null;

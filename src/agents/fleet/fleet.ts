@@ -88,7 +88,7 @@ export function createFleet(stored: ListedSession[]) {
   };
 }
 
-/** As the user's "Stop" leaves it: the service tells of it when nobody listens any more. */
+/** The session as the user's "Stop" leaves it: the service tells of the end when nobody listens any more. */
 const asStopped = (session: AgentSession, sentAs: string | undefined): AgentSession => ({
   ...session,
   status: "completed",

@@ -32,7 +32,7 @@ interface Sending {
   thumbnails?: ImageThumbnail[] | undefined;
   /** The message was the first of the queue; these are left. */
   queued?: string[];
-  /** It is the newest one already, and was cut off. */
+  /** The prompt is the thread's newest one already, and was cut off. */
   isCut?: boolean;
 }
 
@@ -225,7 +225,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   return { launch, followUp, sendFirstQueued, takeUpAgain };
 }
 
-/** Those of the folders that are still there. */
+/** Opens the folders again, and answers those that are still there. */
 async function openAgain(folders: readonly string[] = []): Promise<string[]> {
   const there: string[] = [];
   for (const folder of folders) {

@@ -35,7 +35,7 @@ interface Sender {
   takeUpAgain(id: string): Promise<void>;
 }
 
-/** Then it may be the agent's work itself that ends the service. */
+/** After so many cuts in a row, it may be the agent's work itself that ends the service. */
 const MOST_CUTS = 5;
 
 /** Follow-ups that wait until their thread has finished what it does. */
@@ -81,7 +81,7 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
     if (entry === undefined) return false;
     const text = (await describing.get(entry)) ?? entry;
     const index = sessions.get(id)?.queued?.indexOf(text) ?? -1;
-    // Its own thread was free meanwhile, or the user took it out.
+    // The message was sent as soon as its thread was free, or the user took it out.
     if (index < 0) return handOverQueued(id, start);
     removeQueued(id, index);
     try {

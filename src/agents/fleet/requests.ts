@@ -33,7 +33,7 @@ export const singleAgent = (goal: string): AgentSpec[] => [
 export const modeForService = ({ mode }: Pick<SessionHead, "mode">): { mode?: string } =>
   mode && !mode.startsWith("custom:") ? { mode } : {};
 
-/** As much of the user's own rules as goes along with each turn. */
+/** So many characters of the user's own rules go along with each turn. */
 const MAX_RULES = 20_000;
 
 function wishesOf(settings: Readonly<AppSettings>, root: string): AgentWishes {

@@ -45,7 +45,7 @@ export async function agreeOnPlace(place: StartPlace): Promise<void> {
       throw new StartDeclined(
         `You haven't trusted ${folder} yet${unattended ? ". Press Run to decide." : ", so no agent was started."}`,
       );
-    // Else what an agent or a branch leaves there would pass for what the user has trusted.
+    // What an agent or a branch leaves there later must not pass for what the user has trusted.
     if (isElsewhere) await lookAtTrustedFiles(folder);
   }
 }

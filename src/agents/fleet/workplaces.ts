@@ -12,7 +12,7 @@ export type Place = Pick<SessionHead, "worktree" | "workspaceRoot">;
 export const worktreeOf = ({ worktree, workspaceRoot }: Place): string =>
   agentWorktreeOf(worktree || workspaceRoot || "") ?? "";
 
-/** Those in which somebody works or may go on. */
+/** The worktrees in which a session works or may go on. */
 export const worktreesOf = (sessions: readonly SessionHead[]): Set<string> =>
   new Set(
     sessions.flatMap((session) => (session.archived && !isBusy(session) ? [] : worktreeOf(session) || [])),

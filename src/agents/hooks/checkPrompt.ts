@@ -27,7 +27,7 @@ const namesOf = (hooks: readonly HookEntry[]): string => {
   return `${list(hooks.map(({ event }) => event))} (${list(hooks.map(({ path }) => path))})`;
 };
 
-/** Elsewhere a subagent or a skill can bring guards that watch over it alone. */
+/** Tells the user once about hooks that a subagent or a skill brings for itself: other programs run them. */
 async function tellOfCarriedHooks(folder: string): Promise<void> {
   const files = (await Promise.all([loadSubagents(folder), loadSkills(folder)])).flat();
   const carriers = files.filter(({ path, unused }) => unused?.includes("hooks") && isFollowed(path, folder));

@@ -56,7 +56,7 @@ const RAISED_EVENTS = new Set([
   "workspaceOpen",
 ]);
 
-/** Elsewhere these follow agents as well. */
+/** Hooks that follow only the user here, though they follow agents as well in other programs. */
 const FOLLOWS_USER: Partial<Record<string, string>> = {
   beforeShellExecution: "looks at commands that you type, not at agents'",
   afterShellExecution: "runs after commands that you type, not after agents'",
@@ -69,7 +69,7 @@ const LOOKS_AT_AGENTS =
 /** Another editor has the file, too, and its own ways with it. */
 export const isForeign = ({ path }: Pick<HookEntry, "path">): boolean => /(^|\/)\.cursor\//.test(path);
 
-/** It never sees agents here, though its author may count on that: it holds them back elsewhere. */
+/** Whether the hook is meant to hold agents back, as it does in other programs, but never sees them here. */
 export const isUnheededGuard = ({ event }: HookEntry): boolean => LOOKS_AT_AGENTS.test(event);
 
 /** No agent may work without such a guard. One that was written for what the user types here does see that. */
@@ -199,7 +199,7 @@ function recentHooks(folder: string): Promise<HookEntry[]> {
 export const hookText = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   `${event}: ${(isPromptHook(def) ? def.prompt : def.command) ?? ""}`;
 
-/** Its place may be another hook's tomorrow, a guard's perhaps. */
+/** Names a hook by its content: its place in the file may be another hook's tomorrow. */
 const lastingId = (hook: HookEntry): string =>
   [hook.path, hookText(hook), hook.def.matcher].filter(Boolean).join(" ");
 
@@ -251,6 +251,6 @@ export async function hasUntrustedHooks(folder: string): Promise<boolean> {
   if (!folder) return false;
   const hooks = await recentHooks(folder).catch(() => []);
   if (!isTrustedRoot(folder) && hooks.some(({ source }) => source === "project")) return true;
-  // Those stay here when the folder lies elsewhere.
+  // The user's own hooks run on this computer, also for a folder on another one.
   return folder.startsWith("/") && hooks.some(isUsersAtWork) && !(await mayStartOwnPrograms(folder));
 }

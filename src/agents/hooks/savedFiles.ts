@@ -8,7 +8,7 @@ async function runFor({ path, root }: FilePlace): Promise<void> {
   if (isTrustedFile(path)) await agreeToTrustedFile(path, root);
   if (!(await hasHooks("afterFileEdit"))) return;
   await runHooks("afterFileEdit", { file_path: path }, { cwd: root });
-  // They may have formatted the file.
+  // The hooks may have formatted the file.
   notifyWorkspaceChanged();
 }
 

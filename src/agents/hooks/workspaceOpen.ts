@@ -27,7 +27,7 @@ async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void
   await runHooks("workspaceOpen", { root }, { cwd: root });
 }
 
-/** Also for the folder that is open already. Answers the function that ends it. */
+/** Runs the hooks for each folder that opens, and for the one that is open already. Answers the function that ends this. */
 export function watchOpenedFolders(askForTrust?: AskForTrust): () => void {
   const open = (root: string) => {
     if (root) void openFolder(root, askForTrust);

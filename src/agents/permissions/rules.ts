@@ -67,7 +67,7 @@ const readFiles = async (root: string): Promise<SourcedFile[]> =>
 const grantsOf = (wanted: ConfigSource, files: readonly SourcedFile[]): Grant[] =>
   files.filter(({ source }) => source === wanted).flatMap(({ file }) => grantsIn(file));
 
-/** As the user agrees to them. */
+/** The project's allow rules, in the form in which the user agrees to them. */
 export const listProjectGrants = async (root: string): Promise<string[]> =>
   grantsOf("project", await readFiles(root)).map(grantText);
 

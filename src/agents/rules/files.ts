@@ -8,7 +8,7 @@ import { disabledGuidance } from "../customizations.ts";
 
 export { PROJECT_SKILL_DIRS, ROOT_RULE_FILES, RULE_DIRS, USER_SKILL_DIRS } from "../../lib/guidanceFiles.ts";
 
-/** As much of a text as goes into a prompt. */
+/** So many characters of a text go into a prompt. */
 export const MAX_GUIDANCE_TEXT = 4000;
 
 /** Whether the user wants questions to follow what lies in this file. One that is switched off may be its folder. */

@@ -7,7 +7,7 @@ const withoutLeadingSlash = (path: string) => path.replace(/^\.?\/+/, "");
 /** A glob may fit the path or the file's name alone. */
 export const pathMatchesGlobs = (globs: readonly string[], path: string): boolean => globMatcher(globs)(path);
 
-/** The same for many paths. */
+/** A test for many paths, which reads the patterns only once. */
 export function globMatcher(globs: readonly string[]): (path: string) => boolean {
   const patterns = globs
     .map((glob) => withoutLeadingSlash(glob.trim()))

@@ -79,7 +79,7 @@ async function removeNote(text: string, root: string): Promise<boolean> {
     return kept.length === lines.length ? null : textOf(kept);
   });
   const forgotten = forgetInCloud(note, root);
-  // It may have been written on another computer.
+  // A note from another computer is known only to the cloud.
   return isRemoved || forgotten;
 }
 

@@ -19,7 +19,7 @@ export function eventDedupKey(event: SessionEvent): string | null {
  */
 const JOIN_EVERY = 8192;
 
-/** As many of the latest events are kept as they came, for whoever stores only what is new. */
+/** So many of the latest events are kept unjoined, for whoever stores only what is new. */
 const LATEST_EVENTS = 4096;
 
 /** All that one list has become by appending. */
@@ -66,7 +66,7 @@ function noteGrowth(from: readonly SessionEvent[], to: readonly SessionEvent[], 
 
 /** What is known of a list, built once and handed on from one append to the next. */
 interface Seen {
-  /** Also those of pieces that have been joined since: a stream that begins again sends them all. */
+  /** Keys of all events, also of pieces that have been joined since: a stream that begins again sends them all. */
   keys: Set<string>;
   /** Length at which joining is worth another look. */
   joinAt: number;

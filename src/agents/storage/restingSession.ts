@@ -9,7 +9,7 @@ import { PIECE_LENGTH, parse } from "./sessionText.ts";
 /** To be raised when a head of earlier versions can't do for the list any more: all are made again then. */
 const FORMAT = 1;
 
-/** For one that has ended. */
+/** The record of a session that has ended, whose events stay on the disk. */
 export const withoutEvents = (session: AgentSession): RestingSession => ({
   ...session,
   status: session.status === "failed" ? "failed" : "completed",

@@ -85,7 +85,7 @@ function tellDamaged(files: readonly string[]): void {
 /** While the page works on one text, the shell fetches the next. */
 const READ_AT_ONCE = 3;
 
-/** Those whose files have another name than their id. */
+/** The names of files that aren't called by their session's id. */
 const fileNames = new Map<string, string>();
 const fileOf = (id: string) => fileNames.get(id) ?? id;
 

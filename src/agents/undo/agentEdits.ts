@@ -42,7 +42,7 @@ function lastingIn(events: readonly SessionEvent[]): Told[] {
   return lasting;
 }
 
-/** One change, in the order of all. */
+/** One change of a file, with its place in the order of all changes. */
 interface Step {
   path: string;
   change: KnownChange;

@@ -33,7 +33,7 @@ export interface OwnWork {
   files: OwnFile[];
   /** Files that can't be committed, as nobody can tell what others have done to them. */
   lost: string[];
-  /** Those to be committed in other places. */
+  /** Files that wait for a commit in other folders. */
   elsewhere: string[];
   /** The files that the agent has moved, with their earlier places. */
   moves: { path: string; from: string[] }[];
@@ -69,7 +69,7 @@ export function chooseFiles(work: OwnWork, isTaken: (file: OwnFile) => boolean):
   };
 }
 
-/** Those of the files that wait for a commit in other folders than `root`. */
+/** The files among these that wait for a commit in other folders than `root`. */
 async function waitingIn(
   folders: readonly string[],
   files: ReadonlySet<string>,
@@ -110,7 +110,7 @@ async function findUnclear(events: readonly SessionEvent[], root: string): Promi
   return [...times.keys()];
 }
 
-/** Those of the files in which the agent has changed nothing since the last commit. */
+/** The files among these in which the agent has changed nothing since the last commit. */
 export async function findOthersFiles(
   events: readonly SessionEvent[],
   folder: string,

@@ -34,11 +34,11 @@ interface Failure {
 export interface UndoResult {
   /** The files that are without the agent's changes now. */
   undone: string[];
-  /** Those that aren't there: others have removed or moved them, or they are on another branch. */
+  /** Files that aren't there: others have removed or moved them, or they are on another branch. */
   gone: string[];
-  /** Those that held nothing of the agent's, as when its work is committed on another branch. */
+  /** Files that held nothing of the agent's, as when its work is committed on another branch. */
   unchanged: string[];
-  /** Those that the user wants left as they are. */
+  /** Files that the user wants left as they are. */
   left: string[];
   failed: Failure[];
   /** Answers where it did: asked about what others have changed since, the user may leave files as they are. */

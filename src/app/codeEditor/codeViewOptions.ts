@@ -7,7 +7,7 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   scrollBeyondLastLine: false,
   automaticLayout: true,
   formatOnPaste: true,
-  // Its ways to paste are looked for first, and whoever types on meanwhile gets nothing.
+  // The editor would look for ways to paste first, and lose what is pasted when the user types on meanwhile.
   pasteAs: { enabled: false },
   autoClosingBrackets: "languageDefined",
   autoClosingQuotes: "languageDefined",
@@ -21,7 +21,7 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   wordBasedSuggestions: "off",
   quickSuggestions: { other: true, comments: false, strings: false },
   tabCompletion: "on",
-  // Its default asks whether to take letters out of the file, before anybody has read it.
+  // By default the editor asks whether to take signs out of the file, before anybody has read it.
   unusualLineTerminators: "off",
   fixedOverflowWidgets: true,
   // The colours of the theme don't reach a menu in there.

@@ -17,7 +17,7 @@ export const editorOptionsFromSettings = (
   linkedEditing: settings.linkedEditing,
   cursorSmoothCaretAnimation: settings.cursorSmoothCaretAnimation ? "on" : "off",
   minimap: { enabled: settings.minimap },
-  // Its default asks for all symbols of the file again after each key.
+  // The default model asks for all symbols of the file again after each key.
   stickyScroll: { enabled: settings.stickyScroll, defaultModel: "indentationModel" },
   bracketPairColorization: { enabled: settings.bracketPairColorization },
   inlineSuggest: { enabled: settings.inlineSuggest },

@@ -4,7 +4,7 @@ import type { languages } from "monaco-editor";
 export interface IndentRules {
   /** What stands before the cursor when a line ends: the next one then stands further in. */
   opens?: RegExp;
-  /** The same where that isn't all. */
+  /** Rules for Enter where one step further in isn't all. */
   onEnter?: languages.OnEnterRule[];
   /** Lines that go back as soon as they are typed. */
   returns?: readonly Returning[];
@@ -12,15 +12,15 @@ export interface IndentRules {
 
 interface Returning {
   typed: RegExp;
-  /** The line below whose beginning it then stands. */
+  /** The line to whose indentation the typed line goes back. */
   begins: RegExp;
-  /** A line that begins something else, in which it has nothing to go back to. */
+  /** A line that begins something else, within which the typed line has nothing to go back to. */
   isInside?: RegExp;
-  /** The same only for the line just above. */
+  /** Like `isInside`, but only for the line just above. */
   isBelow?: RegExp;
 }
 
-/** As the widget numbers them. */
+/** The code editor's numbers for what Enter does to the indentation. */
 const ACTION = { none: 0, indent: 1, indentOutdent: 2, outdent: 3 };
 
 /** Projects differ in where the first one stands; the others follow it. */
@@ -43,7 +43,7 @@ const PYTHON_BLOCK = /:\s*(?:#.*)?$/;
 
 /** Makefiles are shown as shell scripts, but have rules of their own. */
 export const isMakefile = (path: string) => /(?:^|\/)(?:(?:gnu)?makefile|[^/]*\.mk)$/i.test(path);
-/** Its commands follow, each after a tab. Names as ".PHONY" have none. */
+/** A target, whose commands follow, each after a tab. Special names such as ".PHONY" have none. */
 export const MAKE_TARGET = /^(?!\.[A-Z])[^\s#:=][^#:=]*::?(?![:=])/;
 
 /** The widget goes on with the lines of such comments in TypeScript only. */

@@ -3,13 +3,13 @@ import { initialize } from "monaco-editor/internal/common/initialize.js";
 import { JSONWorker } from "monaco-editor/languages/features/json/jsonWorker.js";
 import { takesComments } from "../../lib/jsonc.ts";
 
-/** As the service numbers them. */
+/** The JSON service's numbers for what it finds. */
 const FINDING = { trailingComma: 519, comment: 521, schemaNotFetched: 768 };
 
 class FileAwareWorker extends JSONWorker {
   override async doValidation(uri: string) {
     const allowed = [
-      // It isn't to fetch any, so that says nothing about the file.
+      // The service may not fetch schemas, so that a missing one says nothing about the file.
       FINDING.schemaNotFetched,
       ...(takesComments(new URL(uri).pathname) ? [FINDING.comment, FINDING.trailingComma] : []),
     ];

@@ -40,7 +40,7 @@ function setUp(editor: CodeEditor): CodeEditor {
   commentTags(editor);
   describeLanguages(editor);
   colorJson(editor);
-  // Its own list would be a second one, with keys that mean something else in this window.
+  // The editor's own list of commands would be a second one, with keys that mean something else in this window.
   editor.editor.registerCommand("editor.action.quickCommand", () => requestCommands());
   const defineThemes = () => {
     takePalette(editor);
@@ -72,7 +72,7 @@ function describeLanguages({ languages }: CodeEditor): void {
     ["{", "}"],
   ];
   languages.setLanguageConfiguration("toml", { comments, brackets, autoClosingPairs: pairs });
-  // It knows JSON only once its checks are there, seconds after the first letters.
+  // The editor knows JSON's brackets only once its checks are loaded, seconds after the first letters.
   languages.setLanguageConfiguration("json", { brackets, autoClosingPairs: pairs.slice(0, 3) });
 }
 

@@ -43,7 +43,7 @@ function listsOf(model: editor.ITextModel) {
   return { undo: _past, redo: _future };
 }
 
-/** Those that can be gone that way. The next one is the last. */
+/** The steps that can be undone, or redone. The next one to go is the last. */
 export const stepsOf = (model: editor.ITextModel, way: Way): readonly Step[] =>
   listsOf(model)[way].map(({ actual }) => actual);
 
@@ -68,7 +68,7 @@ export function makeLast(model: editor.ITextModel, step: Step, way: Way): void {
   );
 }
 
-/** It can be gone neither way any more. */
+/** Takes the step out of the history: it can be neither undone nor redone any more. */
 export function dropStep(model: editor.ITextModel, step: Step): void {
   for (const steps of Object.values(listsOf(model))) {
     const place = steps.findIndex(({ actual }) => actual === step);

@@ -19,7 +19,7 @@ export const CheckField = ({ children, onChange, ...rest }: CheckFieldProps) => 
 );
 
 interface RadioFieldProps extends CheckFieldProps {
-  /** The same for all of which one can be chosen. */
+  /** All fields of which one can be chosen share this name. */
   name: string;
 }
 

@@ -34,7 +34,7 @@ export function CopyButton({ text, label = "Copy", className, withIcon }: CopyBu
   );
 }
 
-/** The same as a pictogram, which turns into a tick. */
+/** A copy button with a pictogram, which turns into a tick. */
 export function CopyIconButton({ text, size }: { text: string; size?: number }) {
   const [copied, copy] = useCopy(text);
   return <IconButton icon={copied ? "check" : "copy"} size={size} label="Copy" onClick={copy} />;

@@ -12,7 +12,7 @@ interface Limits {
 export interface NumberFieldProps
   extends Limits,
     Omit<TextFieldProps, "type" | "value" | "defaultValue" | "onChange" | "min" | "max" | "step"> {
-  /** As `onChange` gave it. */
+  /** The text that `onChange` gave last. */
   value: string;
   /** Gets the number in digits with a point, or "" for what is none. */
   onChange(value: string): void;

@@ -55,7 +55,7 @@ export function SavedField({ of, type, value, onSave, ...rest }: SavedFieldProps
     const byEnter = isEntered.current;
     saving.current = text;
     const answer = await onSave(text, read);
-    // It may have been changed and left once more meanwhile.
+    // The field may have been changed and left once more meanwhile.
     if (saving.current !== text) return;
     saving.current = null;
     if (typeof answer === "string") refuse(answer);

@@ -1,6 +1,6 @@
 import { askTexts } from "../notices/notices.ts";
 
-/** As `SentTexts`, for one text. */
+/** `SentTexts` for a single text. */
 interface SentText {
   of: string;
   send(text: string): Promise<unknown>;

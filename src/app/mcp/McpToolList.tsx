@@ -6,7 +6,7 @@ import type { McpServer } from "./useMcpServers.ts";
 import "./mcpToolList.css";
 
 interface McpTool {
-  /** As the server itself names it. */
+  /** The server's own name for the tool. */
   name: string;
   title: string;
 }

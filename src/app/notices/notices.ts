@@ -41,7 +41,7 @@ export interface AskedText {
   isOptional?: boolean;
   /** Takes several lines. */
   isLong?: boolean;
-  /** It is one of these; the first one unless `start` says otherwise. */
+  /** The answer is one of these; the first one unless `start` says otherwise. */
   choices?: readonly string[];
 }
 /** The form stays until this has worked, and what was typed stays beyond that of a closed one. */

@@ -96,7 +96,7 @@ export const isCoveredByDialog = (yielding = 0): boolean =>
 
 /** Called after a dialog has come or gone. */
 export function onDialogsChange(listener: () => void): () => void {
-  // They lie in the body itself.
+  // Dialogs lie in the body itself.
   const observer = new MutationObserver(listener);
   observer.observe(document.body, { childList: true });
   return () => observer.disconnect();

@@ -47,7 +47,7 @@ function entryForKey(key: string, entries: HTMLElement[], current: number): HTML
 function entryNamed(letter: string, entries: HTMLElement[], current: number): HTMLElement | undefined {
   const now = performance.now();
   const before = now - typed.at < PAUSE_MS ? typed.text : "";
-  // Else a blank presses the entry.
+  // A blank that doesn't go on with a typed name presses the entry.
   if (letter === " " && !before) return undefined;
   typed = { text: before + letter, at: now };
   const isRepeated = [...typed.text].every((each) => each === letter);

@@ -18,7 +18,7 @@ export interface Comment {
   created_at?: string | null;
   /** Counts for the first comment. */
   resolved: boolean;
-  /** Its words are gone; it holds what others have answered. */
+  /** The comment's words are gone; it only holds what others have answered. */
   is_deleted?: boolean;
 }
 

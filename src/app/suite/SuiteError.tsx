@@ -4,7 +4,7 @@ import "./suite.css";
 
 interface SuiteErrorProps {
   text: string | null;
-  /** For what was entered and couldn't be saved. */
+  /** Saves again what was entered and couldn't be saved. */
   onSaveAgain?: (() => void) | undefined;
 }
 

@@ -8,7 +8,7 @@ interface SuiteTabsProps<T extends string> {
   onChange(id: NoInfer<T>): void;
   /** What is chosen between, for a screen reader. */
   label: string;
-  /** They are the page's views, of which only the chosen one exists: a list of tabs for a screen reader. */
+  /** The tabs are the page's views, of which only the chosen one exists: a screen reader hears a list of tabs. */
   areViews?: boolean;
 }
 

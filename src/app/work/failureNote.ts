@@ -112,7 +112,7 @@ const ADVICE: [RegExp, string][] = [
   [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
 ];
 
-/** As the `gh` program tells what GitHub has answered, or that it didn't. */
+/** The `gh` program's words for what GitHub has answered, or that it didn't. */
 const FROM_GH =
   /\bHTTP \d{3}\b|\bOK status code: \d{3}\b|\bGraphQL: |, Locations: \[|^(?:Get|Post|Patch|Put|Delete) "https?:|githubstatus\.com|please run:\s+gh auth login/m;
 /** The whole page that GitHub shows in an outage, which `gh` quotes. */

@@ -20,10 +20,10 @@ import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
 
-/** Of each column, first and at each further step: more would keep the window busy for too long at once. */
+/** A column first shows so many cards: more would keep the window busy for too long at once. */
 const FIRST_CARDS = GROUP;
 const MORE_CARDS = 4 * GROUP;
-/** With the room below it, as long as it hasn't been laid out. */
+/** A card's height with the room below it, until it is laid out. */
 const CARD_HEIGHT = 64;
 
 export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
@@ -93,7 +93,7 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
       setFocused(id);
     },
     blur({ currentTarget }: FocusEvent) {
-      // It stays the active element while another window is in front.
+      // The card stays the active element while another window is in front.
       hasFocus.current = document.activeElement === currentTarget;
       requestAnimationFrame(putBackWhenLeft);
     },
@@ -263,7 +263,7 @@ function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
   );
 }
 
-/** It keeps its first style: a new one would make the browser let go of the card that it holds in its place. */
+/** A group keeps its first style: a new one would make the browser let go of the card that it holds in its place. */
 function CardGroup({ size, children }: { size: number; children: ReactNode }) {
   const [containIntrinsicHeight] = useState(`auto ${size * CARD_HEIGHT}px`);
   return (
@@ -288,7 +288,7 @@ function lineAt<Card extends BoardCard>(
 ): boolean {
   if (place.column !== column.id) return false;
   const from = column.cards.findIndex(({ id }) => id === card.id);
-  // Its own place is still there, so that a card that moves down lands below the one it is over.
+  // The card's own place is still there, so that one that moves down lands below the card it is over.
   const above = from >= 0 && place.index > from ? place.index + 1 : place.index;
   return index === above && index !== from;
 }

@@ -47,24 +47,26 @@ export function ChangeRow(props: ChangeRowProps) {
   return (
     <>
       <div className="change">
-        <button
-          type="button"
-          className="change-name"
-          aria-expanded={expanded}
-          data-tip={`${path} — ${expanded ? "collapse" : "expand"} diff`}
-          onClick={() => setExpanded(!expanded)}
-        >
-          <Icon name={expanded ? "chevron-down" : "chevron-right"} size={12} />
-          {file === changedPath(path) ? (
-            <FileIcon name={baseName(file)} size={15} />
-          ) : (
-            <Icon name="folder" size={15} />
-          )}
-          <span className={`change-file ${letter === "D" ? "is-deleted" : ""}`}>{baseName(file)}</span>
-          {place && <small className="change-place">{place}</small>}
-          {status === "??" && <span className="new-badge">New</span>}
-        </button>
-        <LineCount add={additions} del={deletions} />
+        <div className="change-facts">
+          <button
+            type="button"
+            className="change-name"
+            aria-expanded={expanded}
+            data-tip={`${path} — ${expanded ? "collapse" : "expand"} diff`}
+            onClick={() => setExpanded(!expanded)}
+          >
+            <Icon name={expanded ? "chevron-down" : "chevron-right"} size={12} />
+            {file === changedPath(path) ? (
+              <FileIcon name={baseName(file)} size={15} />
+            ) : (
+              <Icon name="folder" size={15} />
+            )}
+            <span className={`change-file ${letter === "D" ? "is-deleted" : ""}`}>{baseName(file)}</span>
+            {place && <small className="change-place">{place}</small>}
+            {status === "??" && <span className="new-badge">New</span>}
+          </button>
+          <LineCount add={additions} del={deletions} />
+        </div>
         <abbr className={`change-letter is-${letter}`} title={statusName(letter)}>
           {letter}
         </abbr>

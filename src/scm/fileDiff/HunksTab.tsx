@@ -68,21 +68,25 @@ export function HunksTab({ repository, path, staged }: HunksTabProps) {
           {table(changes.staged, (index) => button(changes.staged, index, "unstage", "Unstage"))}
         </section>
       )}
-      <section aria-label="Changes">
-        <h3>Changes</h3>
-        {changes.unstaged.lines.length > 0 &&
-          table(changes.unstaged, (index) => (
-            <>
-              {button(changes.unstaged, index, "stage", "Stage")}
-              {button(changes.unstaged, index, "discard", "Discard")}
-            </>
-          ))}
-        {isEmpty && (
-          <p>
-            {staged ? "No hunk-level changes (binary or whole-file change)." : "No textual changes to stage."}
-          </p>
-        )}
-      </section>
+      {(isEmpty || changes.unstaged.lines.length > 0) && (
+        <section aria-label="Changes">
+          <h3>Changes</h3>
+          {changes.unstaged.lines.length > 0 &&
+            table(changes.unstaged, (index) => (
+              <>
+                {button(changes.unstaged, index, "stage", "Stage")}
+                {button(changes.unstaged, index, "discard", "Discard")}
+              </>
+            ))}
+          {isEmpty && (
+            <p>
+              {staged
+                ? "No hunk-level changes (binary or whole-file change)."
+                : "No textual changes to stage."}
+            </p>
+          )}
+        </section>
+      )}
     </div>
   );
 }

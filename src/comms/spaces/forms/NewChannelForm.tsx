@@ -42,6 +42,7 @@ export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps)
         if (name.trim()) void run(() => sendOnce(create));
       }}
     >
+      <h3>New channel</h3>
       <TextField
         autoFocus
         aria-label="Name"

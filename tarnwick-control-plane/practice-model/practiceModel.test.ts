@@ -76,6 +76,18 @@ describe("in the local service", () => {
     );
   });
 
+  test("calls a command that the user skips declined, not failed", async () => {
+    const id = await client.createSession("run `python3 a.py`", folders.root, spec);
+    const stream = client.stream(id);
+    const card = await stream.next("confirm_request");
+    await client.send(`/v1/orchestrator/sessions/${id}/resolve/${card.id}`, {
+      kind: "confirm",
+      choice: "skip",
+    });
+    await stream.closed;
+    expect(answer(stream.events)).toMatch(/^You declined that\./);
+  });
+
   test("reports a failed command as failed and leaves out what should follow", async () => {
     const events = await run("run `node -e 'process.exit(3)'` then create never.txt");
     expect(answer(events)).toMatch(/failed[\s\S]*Exit code 3[\s\S]*left out 1/);

@@ -111,8 +111,12 @@ function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
   return result;
 }
 
-const stepFailed = (result: string) =>
-  new StepFailure(`That failed:\n\n${quoted(result.replace(/^error:\s*/i, ""))}`);
+function stepFailed(result: string): StepFailure {
+  const reason = result.replace(/^error:\s*/i, "");
+  // The rest of that answer is advice to a model.
+  if (reason.startsWith("The user declined this.")) return new StepFailure("You declined that.");
+  return new StepFailure(`That failed:\n\n${quoted(reason)}`);
+}
 
 const README = /^readme(?:\.\w+)?$/i;
 const README_LINES = 12;

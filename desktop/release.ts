@@ -6,7 +6,7 @@ const fileIn = (root: string) => path.join(root, "release.json");
 
 export const isInstalled = (root: string): boolean => existsSync(fileIn(root));
 
-/** Of what it was built from; "" in a source checkout, where git knows it. */
+/** The commit that the build was made of; "" in a source checkout, where git knows it. */
 export const releasedCommit = (root: string): string =>
   isInstalled(root) ? (JSON.parse(readFileSync(fileIn(root), "utf8")) as { commit: string }).commit : "";
 

@@ -137,7 +137,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
   );
 }
 
-/** As long as nobody but the practice model answers, for those who may connect another. */
+/** Shown while only the practice model answers, to those who may connect another one. */
 function ConnectModel() {
   const isPractice = useStored(onModelsChange, isPracticeCatalog);
   const { data: server } = useCloudQuery(["model-server"], fetchModelServer, { refreshEvery: false });

@@ -99,7 +99,7 @@ export function searchSessions(sessions: readonly ListedSession[], query: string
     .map((session) => toHit(session, words, snippetAround(session, first)));
 }
 
-/** Those that only the disk tells to hold all the words. */
+/** Finds the resting sessions that hold all the words, as only the disk can tell. */
 export async function searchRestingSessions(
   sessions: readonly ListedSession[],
   query: string,

@@ -227,7 +227,7 @@ export interface MailMessage extends MailMessageRef {
   cc: MailAddress[];
   text: string;
   html: string;
-  /** As "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on; the others stand below it. */
+  /** The mail's pictures as "data:" addresses. The page names them "cid:0@page", "cid:1@page" and so on; the others stand below it. */
   pictures: string[];
   attachments: { filename: string; size: number; contentType: string }[];
   /** The mail server found that the sender isn't who the message says. */
@@ -240,7 +240,7 @@ export interface MailSent {
   ok: true;
   /** Recipients whom the server didn't take, with its reasons. */
   refused?: { address: string; reason: string }[];
-  /** Its copy will be put into Sent when the server answers again. */
+  /** The mail has gone out; its copy will be put into Sent when the server answers again. */
   isUnfiled?: boolean;
 }
 export interface MailSendRequest {

@@ -6,7 +6,7 @@ export const isColor = (value: unknown): value is string =>
 const channelsOf = (hex: string): [number, number, number] =>
   [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number, number];
 
-/** As WCAG defines it. */
+/** The relative luminance of WCAG, the accessibility guidelines. */
 export function relativeLuminance(hex: string): number {
   const [red, green, blue] = channelsOf(hex).map((channel) => {
     const value = channel / 255;

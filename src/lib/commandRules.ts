@@ -87,7 +87,7 @@ export function simpleCommands(line: string): string[] | null {
       } else if (/[;&|\n(){}]/.test(char)) {
         // Braces and parentheses group commands only where a command may begin.
         if (/[(){}]/.test(char) && readSoFar() !== "") {
-          // This one would give a command's name another meaning.
+          // A "(" behind a name would define a function, and give the command's name another meaning.
           if (char === "(") return false;
           continue;
         }

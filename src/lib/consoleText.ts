@@ -42,7 +42,7 @@ export function consoleText(values: readonly unknown[]): string {
     try {
       return toJson(value, true);
     } catch {
-      // It holds itself, as whatever belongs to a tree of components does.
+      // The value holds itself, as whatever belongs to a tree of components does.
       try {
         return toJson(value, false);
       } catch {

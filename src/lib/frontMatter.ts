@@ -36,7 +36,7 @@ const isItemOf = ({ indent, lines }: Entry, line: string): boolean =>
 
 const joinLines = (lines: readonly string[]): string => lines.map(withoutComment).join(" ").trim();
 
-/** Its "]" may stand as far left, too. */
+/** Whether the line ends the entry's list: its "]" may stand as far left as the entry itself. */
 const endsListOf = ({ lines }: Entry, line: string): boolean =>
   /^\s*\]/.test(line) && /^\[[^\]]*$/.test(joinLines(lines));
 
@@ -45,7 +45,7 @@ const withoutQuotes = (text: string): string => text.replace(/^["']/, "").replac
 /** A comment is told from text such as "Fix #12" by the blanks around its mark. */
 const withoutComment = (line: string): string => line.replace(/(^|\s)#(\s.*)?$/, "").trim();
 
-/** As a list on one line, which `listEntry` takes apart. */
+/** Writes the items as a list on one line, which `listEntry` takes apart. */
 const joinItems = (items: readonly string[]): string =>
   items
     .map((item) => withoutQuotes(withoutComment(item)))

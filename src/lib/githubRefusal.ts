@@ -2,7 +2,7 @@
 import { retryAfterMs } from "./retryAfter.ts";
 
 export type GithubRefusal =
-  /** It has trouble, or doesn't answer. What was asked for may have happened all the same. */
+  /** GitHub has trouble, or doesn't answer. What was asked for may have happened all the same. */
   | { kind: "busy" }
   /** Too many requests. `until`: in milliseconds since 1970; null where it isn't told. */
   | { kind: "limited"; until: number | null }
@@ -65,7 +65,7 @@ function endOfLimit(header: NonNullable<Refused["header"]>): number | null {
   return (isUsedUp && Number(header("x-ratelimit-reset")) * 1000) || null;
 }
 
-/** As GitHub's interfaces answer. */
+/** The body of a refusal by GitHub's interfaces. */
 export interface GithubRefusalBody {
   /** Often but "Validation Failed", where `errors` tell why. */
   message?: string;
@@ -78,10 +78,10 @@ export function githubReason({ message, errors = [] }: GithubRefusalBody): strin
   return reasons.filter(Boolean).join("\n") || message;
 }
 
-/** It may answer otherwise a little later. */
+/** Whether GitHub may answer otherwise a little later. */
 export const isPassing = ({ kind }: GithubRefusal): boolean => kind === "busy" || kind === "limited";
 
-/** It tells nothing of what was asked for: neither that it is there, nor that it isn't. */
+/** Whether the refusal tells nothing of what was asked for: neither that it is there, nor that it isn't. */
 export const saysNothing = (refusal: GithubRefusal): boolean =>
   isPassing(refusal) || ["signedOut", "sso", "noRight"].includes(refusal.kind);
 

@@ -74,7 +74,7 @@ function renameIn(value: unknown, id: string, next: string): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, renameIn(part, id, next)]));
 }
 
-/** As it is now, unless the writer has changed that; what only the other list has stays after the same neighbour, or last. */
+/** The present order, unless the writer has changed it. A name that only one list has stays after the same neighbour, or last. */
 function joinOrder(read: Named, now: Named, sent: Named): string[] {
   const [theirs, yours] = [idsOf(now), idsOf(sent)];
   const [ids, others] = sameValue(idsOf(read), yours) ? [theirs, yours] : [yours, theirs];

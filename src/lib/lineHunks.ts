@@ -157,7 +157,7 @@ function differingLines(before: readonly string[], after: readonly string[]): Hu
 export const hunksBetween = (before: readonly string[], after: readonly string[]): Hunk[] =>
   placeAdditions(differingLines(before, after), before);
 
-/** The same, but read from the last line upwards: where alike lines allow several places, it tells another one. */
+/** The hunks when read from the last line upwards: where alike lines allow several places, these name another one. */
 export function hunksFromBelow(before: readonly string[], after: readonly string[]): Hunk[] {
   const hunks = differingLines(before.toReversed(), after.toReversed()).map(({ start, end, lines }) => ({
     start: before.length - end,

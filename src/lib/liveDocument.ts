@@ -39,7 +39,7 @@ export interface StoredDocument<Doc> {
 
 export interface LiveDocumentOptions<Doc, Change extends object> {
   format: LiveFormat<Doc, Change>;
-  /** As it was loaded. */
+  /** The document as it was loaded. */
   start: Doc;
   /** Reads the stored document again. */
   load(): Promise<StoredDocument<Doc>>;
@@ -350,7 +350,7 @@ export function createLiveDocument<Doc, Change extends object>(
     }
     switch (message.type) {
       case "sync":
-        // It would be the document from before.
+        // While the document is being replaced, this answer would hold the one from before.
         if (replacing > 0) break;
         send({
           ...format.write(shared),

@@ -50,7 +50,7 @@ export const peopleAmong = (peers: LivePeers): LivePeer[] => [
   ...new Map([...peers.values()].map((peer) => [peer.user_id, peer])).values(),
 ];
 
-/** The same colour for a person everywhere. Lightness in percent. */
+/** A person has the same colour everywhere. `lightness` is in percent. */
 export function peerColor(userId: string, lightness: number): string {
   let hue = 0;
   for (const character of userId) hue = (hue * 31 + character.charCodeAt(0)) % 360;

@@ -53,13 +53,13 @@ export interface FolderNews {
 export interface FileContent {
   path: string;
   content: string;
-  /** It is a link to a file outside its folder. */
+  /** The file is a link to one outside its folder. */
   leads_out?: true;
 }
 /** How a project wants a file formatted. */
 export type FileStyle =
   | {
-      /** As its formatter names them. */
+      /** The options by their names in the project's formatter. */
       options: Record<string, unknown>;
       /** What the options don't say is as the formatter usually has it. */
       isWhole: boolean;
@@ -106,9 +106,9 @@ export interface AgentWishes {
   explore_model?: { model_class: string; model_override?: string };
   /** Notes about the project beside those in its own file. */
   notes?: string[];
-  /** They start without the MCP servers that want a sign-in, and don't ask for it. */
+  /** The agents start without the MCP servers that want a sign-in, and don't ask for it. */
   no_sign_in_wait?: boolean;
-  /** They search the web without asking. */
+  /** The agents search the web without asking. */
   search_freely?: boolean;
   /** Names of built-in tools that they do without. */
   without_tools?: string[];
@@ -241,7 +241,7 @@ export interface McpResourceTemplateInfo {
 export interface McpServerStatus {
   name: string;
   state: McpServerState;
-  /** It came with the folder, and the user hasn't agreed to what it runs and gets. */
+  /** The server came with the folder, and the user hasn't agreed to what it runs and gets. */
   needs_consent?: boolean;
   /** Why it failed. */
   error?: string;

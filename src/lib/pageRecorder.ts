@@ -10,7 +10,7 @@ interface PageConfig {
   origins: readonly string[];
   /** Why this page stands in for the one that was asked for. */
   failure?: string | undefined;
-  /** It has a window of its own, where nobody looks at what it does. */
+  /** The page has a window of its own, where nobody looks at what it does. */
   inWindow?: boolean;
 }
 
@@ -47,7 +47,7 @@ function recordPage(
     if (!mayWait) report(kind, payload, t);
     else if (untold.push({ kind, t, payload }) > 2 * MOST_KEPT) untold = untold.slice(-MOST_KEPT);
   };
-  /** As the site's own addresses are, and the other way round. */
+  /** Turns the proxy's addresses into the site's own, and the other way round. */
   const toSite = (url: string) => (url.startsWith(own) ? site + url.slice(own.length) : url);
   const toOwn = (url: string) => {
     const whole = new URL(url, document.baseURI).href;
@@ -241,7 +241,7 @@ function recordPage(
       tellRest();
       report("leaving", {});
     });
-    // Its frame lets it open no windows: it then leads where any other link does.
+    // Where the frame lets the page open no windows, the link leads where any other does.
     const { featurePolicy } = document as { featurePolicy?: { allowsFeature(name: string): boolean } };
     const isLimited = featurePolicy?.allowsFeature("gamepad") === false;
     const onClick = (event: MouseEvent) => {

@@ -7,7 +7,7 @@ export function slug(text: string, fallback: string, maxLength = 48): string {
   return plain.slice(0, maxLength) || fallback;
 }
 
-/** The same with a number, when something else has the name: words without Latin letters all give one. */
+/** The name, with a number when something else has it: words without Latin letters all give the same slug. */
 export async function freeSlug(name: string, isTaken: (name: string) => Promise<boolean>): Promise<string> {
   let free = name;
   for (let number = 2; await isTaken(free); number++) free = `${name}-${number}`;

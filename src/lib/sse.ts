@@ -2,7 +2,7 @@
 export type SseEvent = Record<string, unknown>;
 
 export interface SseParserOptions {
-  /** Also read a last block that no blank line closed. Default: it is dropped as unfinished. */
+  /** Reads also a last block that no blank line closed. Default: it is dropped as unfinished. */
   acceptUnclosed?: boolean;
   /** Throw the text of a payload's `error`. Default: the event is handed on like any other. */
   throwOnError?: boolean;

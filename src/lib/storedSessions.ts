@@ -21,13 +21,13 @@ export interface SessionNotes {
   head: string;
   /** What the search goes through; left out when it is still the same. */
   words?: string;
-  /** So many pieces, the first ones that were sent, stand before the words. */
+  /** Number of the pieces that were sent ahead and stand before `words`. */
   wordPieces?: number;
 }
 
 export interface FoundWords {
   id: string;
-  /** Those of the words that are in it; at least one. */
+  /** The searched words that the session holds; at least one. */
   words: string[];
   /** Around the first of them. */
   snippet: string;

@@ -103,7 +103,7 @@ export function claimAccount(): void {
     writeStorage(KEY, JSON.stringify({ ...account, server: buildSettings.accountServer }));
 }
 
-/** Here at once; the server hears of it as soon as it can. */
+/** Signs out on this computer at once; the server hears of it as soon as it can. */
 export function signOut(): void {
   const token = controlPlaneToken();
   if (token) void endSignIn(token, buildSettings.accountServer);

@@ -11,7 +11,7 @@ import { listTree, readFile } from "./orchestrator/workspace.ts";
 export type ConfigSource = "user" | "project";
 export interface ConfigFile {
   source: ConfigSource;
-  /** As shown: `~/…` for the user's, relative to the folder for the project's. */
+  /** The path as it is shown: `~/…` for the user's files, relative to the folder for the project's. */
   path: string;
   text: string;
   /** A link of the project to a file elsewhere. */

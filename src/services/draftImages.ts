@@ -11,7 +11,7 @@ const known = new Map<string, Images>();
 const listeners = createListeners<void>();
 export const onDraftImagesChange = listeners.add;
 
-// They are too large for the storage that the texts lie in.
+// Images are too large for the storage in which the drafts' texts lie.
 let store: UseStore | null = null;
 const openStore = () => {
   store ??= createStore("tarnwick-draft-images", "images");
@@ -37,7 +37,7 @@ async function readStored(key: string): Promise<void> {
     known.set(key, stored);
     listeners.notify();
   } catch {
-    // Without a storage they last as long as the window.
+    // Without a storage the images last as long as the window.
   }
 }
 
@@ -50,7 +50,7 @@ export function setDraftImages(of: string, images: Images): void {
   stored().catch(() => {});
 }
 
-/** As an earlier page has left them; none without a storage. */
+/** The images that an earlier page has left; none without a storage. */
 export const readDraftImages = async (of: string): Promise<ImageAttachment[]> => {
   try {
     return [...((await get<Images>(ownKey(of), openStore())) ?? [])];

@@ -5,7 +5,7 @@ import { createLocalStore } from "./localStore.ts";
 
 interface EndedSignIn {
   token: string;
-  /** As in the build settings: "" is this computer's own control plane. */
+  /** The server's address as in the build settings: "" is this computer's own control plane. */
   server: string;
 }
 
@@ -14,7 +14,7 @@ const ended = createLocalStore<EndedSignIn[]>({
   read: (stored) => (Array.isArray(stored) ? (stored as EndedSignIn[]) : []),
 });
 
-/** One whose token no longer counts is over as well. */
+/** Answers after which a sign-in is over: a token that no longer counts has ended as well. */
 const IS_OVER = [204, 401];
 
 async function tellServer({ token, server }: EndedSignIn): Promise<boolean> {

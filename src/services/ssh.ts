@@ -6,9 +6,9 @@ export interface SshTarget {
   user?: string;
   host: string;
   port?: number;
-  /** As the user wrote it. */
+  /** The host as the user wrote it. */
   raw: string;
-  /** As the user knows it, for example "ada@devbox:2222". */
+  /** The host's name on screen, for example "ada@devbox:2222". */
   label: string;
 }
 

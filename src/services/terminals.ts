@@ -17,7 +17,7 @@ export interface PtySession {
   resize(cols: number, rows: number): void;
   /** The commands that it runs. */
   running(): Promise<string[]>;
-  /** Also ends the events. */
+  /** Ends the program, and the events. */
   kill(): void;
 }
 
@@ -74,11 +74,11 @@ export async function joinTabs<T extends { id: number; cwd?: string }>(
   return [...running, ...ended.filter((_, index) => isLeft[index])].toSorted((a, b) => a.id - b.id);
 }
 
-/** One that goes on from the page before, as long as this page hasn't asked for it. */
+/** A terminal that goes on from the page before, as long as this page hasn't asked for it. */
 export const formerTerminal = (id: string): FormerTerminal | undefined =>
   former.find((terminal) => terminal.id === id);
 
-/** Also those that this page hasn't shown yet. `folder`: only what began there. */
+/** Ids of all terminals, also of those that this page hasn't shown yet. `folder`: only of those that began there. */
 function idsOf(folder = ""): string[] {
   const all = [
     ...[...running.keys()].map((id) => ({ id, cwd: folders.get(id) ?? "" })),

@@ -103,7 +103,7 @@ export class VoiceDictation {
     try {
       recognizer?.stop();
     } catch {
-      // It had ended already.
+      // The recording had ended already.
     }
   }
 

@@ -15,7 +15,7 @@ const launch = createState<{ task: string | null }>({ task: null });
 
 /** Asks what a new cloud run is to do; the task is there to begin with. */
 export const showCloudLaunch = (task = ""): void => launch.set({ task });
-/** The same for what a session here is about. */
+/** Offers to do in the cloud what a session here is about. */
 export const moveToCloud = ({ displayGoal, goal }: AgentSession): void =>
   showCloudLaunch(displayGoal || goal);
 const close = () => launch.set({ task: null });

@@ -175,7 +175,7 @@ function sendLeftDocs(): void {
   void import("../team/documents/sync/leftDocs.ts").then((documents) => documents.sendLeftDocs());
 }
 
-/** Those on another computer have to wait until the window works there again. */
+/** Saves unsaved texts of the page before. Those on a host have to wait until the window works there again. */
 function saveLeftTexts(): () => void {
   saveWaitingTexts();
   return onWorkspaceRootChanged(saveWaitingTexts);

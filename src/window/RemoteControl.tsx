@@ -44,7 +44,7 @@ export function RemoteControl() {
   return null;
 }
 
-/** As long as the record stays the same, so does what is sent of it. */
+/** What is sent of a session, which stays the same as long as its record does. */
 const seen = new WeakMap<ListedSession, RemoteSession>();
 
 function asSeenFromPhone(session: ListedSession): RemoteSession {

@@ -8,7 +8,7 @@ import { openEditorTab, wholeRoot } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
 
 export interface ChangedFile {
-  /** As git names it. */
+  /** The file's name in git. */
   path: string;
   root: string;
   /** Commit before the changes, when they are in the last one already. */

@@ -48,7 +48,7 @@ import { recentWorkspaceCommands, workspaceCommands } from "./workspaceCommands.
 
 export interface PaletteTargets {
   frame: Frame;
-  /** Those that the user has installed. */
+  /** Names of the skills that the user has installed. */
   skills: readonly string[];
   sessionCount: number;
   repoCount: number;

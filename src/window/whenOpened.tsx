@@ -1,6 +1,6 @@
 import { type ComponentType, lazy, Suspense } from "react";
 
-/** Its code is loaded when it is opened first; what is around it stays meanwhile. */
+/** A view whose code is loaded when it is first opened; what is around it stays meanwhile. */
 export function whenOpened<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
 ): ComponentType<Props> {

@@ -9,7 +9,7 @@ const changeOf = ({ before, after, unified, fresh, aside }: SessionEventOf<"diff
     ? { unified }
     : { before, after, ...(fresh && { wasCommitted: true }), ...(aside && { isAside: true }) };
 
-/** The same move has also ended the file there, which is no change of its text. */
+/** The changes of a file, and of the files that it was made of by a move: their end there is no change of the text. */
 const originsAt = ({ origins = [], ...file }: ChangesOfFile): ChangesOfFile[] =>
   [file, ...origins].map(({ path, changes }) => {
     const last = changes.at(-1);

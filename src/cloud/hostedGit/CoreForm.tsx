@@ -8,7 +8,7 @@ interface CoreFormProps {
   /** What the button says, also while it works and while something is missing. */
   action: (busy: boolean) => string;
   isComplete: boolean;
-  /** Its failure is shown in the form. */
+  /** The form shows the error when this rejects. */
   onSubmit(): Promise<void>;
   onCancel(): void;
   children: ReactNode;

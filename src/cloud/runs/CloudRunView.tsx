@@ -127,7 +127,7 @@ function threadInfoOf(run: CloudRunRecord) {
   };
 }
 
-/** As they come. A run that goes on again adds to those that it had; the record makes up for what was missed. */
+/** The run's steps as they come. A run that goes on again adds to its former steps; the record brings what was missed. */
 function useSteps(runId: string, run: CloudRunRecord | undefined): readonly CloudRunStep[] {
   const [streamed, setStreamed] = useState(NO_STEPS);
   const recorded = run?.steps ?? NO_STEPS;

@@ -37,6 +37,6 @@ export function cloudRunToAgent(
 
 function statusOf(run: CloudRunRecord): AgentSession["status"] {
   if (isRunActive(run)) return "running";
-  // As with agents here, one that the user has stopped didn't fail.
+  // A run that the user has stopped didn't fail, as with agents on this computer.
   return ["succeeded", "completed", "cancelled"].includes(run.state) ? "completed" : "failed";
 }

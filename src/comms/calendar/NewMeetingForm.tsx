@@ -171,7 +171,7 @@ export function NewMeetingForm({ week, sendsMail, onDone }: NewMeetingFormProps)
   );
 }
 
-/** As people type them, or copy them from a mail: "ada@x.org bob@x.org", "Ada <ada@x.org>; bob@x.org". */
+/** Reads addresses as people type them, or copy them from a mail: "ada@x.org bob@x.org", "Ada <ada@x.org>; bob@x.org". */
 export const addressesIn = (text: string): string[] =>
   text
     .split(/[,;\n]/)

@@ -7,9 +7,9 @@ import { openTarget } from "../../services/targets.ts";
 export interface Note {
   text: string;
   undo?(): void;
-  /** It says that all went well, and needn't stay. */
+  /** The note says that all went well, and needn't stay. */
   isPassing?: boolean;
-  /** It speaks of the open message. Above the next one it would be read as one of that. */
+  /** The note speaks of the open message, and goes with it: above the next one it would be misread. */
   isOfMessage?: boolean;
   /** What the text speaks of. */
   target?: Target | undefined;

@@ -3,7 +3,7 @@ import type { McpServerDef } from "../../services/mcp/index.ts";
 import catalog from "./plugins.json" with { type: "json" };
 import type { MarketplaceItem, PluginRecord, PluginSkill } from "./types.ts";
 
-/** As the catalog's file writes a plugin: each skill once, by its folder. */
+/** A plugin in the catalog's file, which names each skill once, by its folder. */
 interface PluginRow extends Omit<PluginRecord, "skills"> {
   /** Begins the ids of the skills; the plugin's own id where there is none. */
   prefix?: string;

@@ -10,7 +10,7 @@ import { createLocalStore } from "../../services/localStore.ts";
 import type { McpServerDef } from "../../services/mcp/index.ts";
 import { categorizeRegistryServer, registryServerId } from "./registryNames.ts";
 
-/** As the registry answers it; every member may be missing. */
+/** An entry of the registry's answer; every member may be missing. */
 export interface RegistryEntry {
   server?: {
     name?: string;
@@ -24,7 +24,6 @@ export interface RegistryEntry {
 
 export interface RegistryServer {
   id: string;
-  /** Its full name in the registry. */
   registryName: string;
   name: string;
   description: string;

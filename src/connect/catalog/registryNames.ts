@@ -1,6 +1,6 @@
 /** What the names in the public MCP registry tell: "com.example/weather-mcp" is the weather server of example. */
 
-/** They publish what others have made. */
+/** Publishers of what others have made. */
 const SKIPPED_NAMESPACES = new Set([
   "io.modelcontextprotocol.anonymous",
   "ai.smithery",

@@ -5,7 +5,7 @@ export type CatalogKind = (typeof CATALOG_KINDS)[number];
 
 /** Something that the marketplace offers. */
 export interface MarketplaceItem {
-  /** Also the name of the files that it installs. */
+  /** Names the item, and the files that it installs. */
   id: string;
   name: string;
   kind: CatalogKind;

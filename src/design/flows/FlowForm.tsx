@@ -44,7 +44,7 @@ export function FlowForm({ session }: { session: FlowSession }) {
   );
 }
 
-/** Its outputs; without any, the tools that feed nothing. */
+/** The flow's outputs; without any, the tools that feed nothing. */
 function lastNodes({ nodes, edges }: FlowGraph): FlowNode[] {
   const outputs = nodes.filter(({ type }) => type === "output");
   if (outputs.length > 0) return outputs;

@@ -9,7 +9,7 @@ const KEPT_MS = 12 * 3600_000;
 export const useAssetFileUrl = (asset: Pick<DesignAsset, "file_id" | "status">): string | null =>
   useAssetFile(asset).url;
 
-/** The same with how far the check is. */
+/** The address of an asset's file, with how far the check of the file is. */
 export function useAssetFile({ file_id, status }: Pick<DesignAsset, "file_id" | "status">) {
   const { data } = useQuery({
     queryKey: ["asset-file", file_id, status],

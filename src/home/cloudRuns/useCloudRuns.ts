@@ -38,7 +38,7 @@ const readScope = () => (getSessionViewPrefs().teamRuns ? "team" : "mine");
 
 export interface CloudRuns {
   runs: readonly CloudRunRecord[];
-  /** The same as entries of the session list. */
+  /** The runs as entries of the session list. */
   agents: readonly AgentSession[];
   remove(runId: string): Promise<void>;
 }
@@ -57,7 +57,7 @@ export function useCloudRuns(): CloudRuns {
     enabled: hasCloudToken(),
     ...once,
     refetchInterval: ({ state }) => (state.data?.some(isRunActive) ? POLL_ACTIVE_MS : POLL_IDLE_MS),
-    // Its end is told also to those who look elsewhere.
+    // A run's end is told also to those who look elsewhere.
     refetchIntervalInBackground: true,
   });
   const allKey = [...queryKey, "all"];
@@ -95,7 +95,7 @@ export function useCloudRuns(): CloudRuns {
 
 const entries = new WeakMap<CloudRunRecord, { marks: CloudRunMarks | undefined; entry: AgentSession }>();
 
-/** The same object until the run or its marks change: a row is drawn again only then. */
+/** The run as an entry of the session list: the same object, and so the same row, until the run or its marks change. */
 function entryOf(run: CloudRunRecord, marks: CloudRunMarks | undefined): AgentSession {
   const known = entries.get(run);
   if (known && known.marks === marks) return known.entry;

@@ -7,7 +7,7 @@ import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 const runsIn = (root: string): CommandRun[] =>
   getCommandRuns().filter((run) => run.root === (root || getWorkspaceRoot()));
 
-/** Its latest run in the folder. */
+/** The task's latest run in the folder. */
 export const runOfTask = (task: SavedTask, root: string): CommandRun | undefined =>
   runsIn(root).findLast(({ source }) => source === taskSource(task));
 export const isAnyTaskRunning = (root: string): boolean =>

@@ -47,7 +47,7 @@ export interface SessionThreadProps {
   /** Must stay the same while the home is shown. */
   host: HomeHost;
   tools: WindowTools;
-  /** Its family, where there is room for tabs. */
+  /** The sessions that belong together with this one, where there is room for tabs. */
   tabs?: readonly SessionHead[] | undefined;
   /** Other models' results of the same prompt are there to choose from. */
   isCompared: boolean;

@@ -84,7 +84,7 @@ function acceptSession(event: DragEvent): void {
 
 const CONTROLS = "button, a, input, textarea, select, summary, label, [contenteditable], [role='separator']";
 
-/** Neither on a control, which does its own work, nor the end of a text selection, nor in a menu above the page. */
+/** Whether a press means the tile itself: not a control, the end of a text selection or a menu above the page. */
 function isPlainPress({ target, currentTarget }: MouseEvent): boolean {
   const element = target as Element;
   return (

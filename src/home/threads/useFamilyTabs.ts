@@ -4,7 +4,7 @@ import { familyOf } from "./tiles.ts";
 
 const TAB_FIELDS = ["id", "name", "title", "goal", "displayGoal", "status"] as const;
 
-/** The same list until a tab looks different: its sessions may be streaming. */
+/** Answers the same list until a tab looks different: while its sessions stream, they change all the time. */
 export function useFamilyTabs(
   sessions: readonly ListedSession[],
   session: ListedSession | undefined,

@@ -63,7 +63,7 @@ export interface RunTask {
   team_cost_usd?: number;
   /** Of one that has failed: what was asked for. */
   instructions?: string;
-  /** It has failed, and whoever looks at it may hand it off once more. */
+  /** The task has failed, and whoever looks at it may hand it off once more. */
   can_repeat?: boolean;
 }
 
@@ -80,7 +80,7 @@ export interface MemberMessage {
   author: "user" | "agent";
   content: string;
   created_at: string;
-  /** The same when it is sent again. */
+  /** A message that is sent again has the same. */
   draft_id?: string | null;
 }
 
@@ -124,7 +124,7 @@ export interface Workflow {
   name: string;
   description?: string | null;
   status: "active" | "archived";
-  /** Its schedule or web address may start it. */
+  /** Whether the workflow's schedule or web address may start it. */
   enabled: boolean;
   definition: WorkflowDefinition;
   /** None while there is only a draft. */

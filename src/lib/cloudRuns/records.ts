@@ -30,9 +30,9 @@ export interface CloudRunRecord {
   pr_url?: string;
   cost_usd?: number;
   mine?: boolean;
-  /** It has heard more than the user's own words, such as a comment or a task: others may have led its pen. */
+  /** The agent has heard more than the user's own words, such as a comment or a task, which others may have written. */
   caused?: boolean;
-  /** It was stopped, and what it has is still on its way to its branch. */
+  /** The run was stopped, and its work is still on the way to its branch. */
   ending?: boolean;
   steps?: CloudRunStep[];
   artifacts?: {

@@ -7,7 +7,7 @@ export type BoardOp =
   /** Takes the place of the layer with its id, or lies on top. */
   | { op: "layer"; layer: BoardLayer }
   | { op: "del"; id: string }
-  /** These first, in this order; the others stay in theirs. */
+  /** Puts these layers first, in this order; the others stay in theirs. */
   | { op: "order"; ids: string[] };
 
 /** Of one message. */

@@ -14,6 +14,6 @@ export function startOf(text: string, length: number): string {
 export const clip = (text: string, length: number, kept = length - 1): string =>
   text.length > length ? `${startOf(text, kept).trimEnd()}…` : text;
 
-/** The same on one line. */
+/** Clips the text and puts it on one line. */
 export const clipLine = (text: string, length: number, kept?: number): string =>
   clip(text.replace(/\s+/g, " ").trim(), length, kept);

@@ -7,7 +7,7 @@ export interface CoreRepository {
   /** Of the workspace, which stands before the slug in addresses. */
   tenant_id: string;
   name: string;
-  /** Its name in addresses. */
+  /** The repository's name in addresses. */
   slug: string;
   description: string;
   default_branch: string;
@@ -125,6 +125,6 @@ export interface CorePullAgentStatus {
   /** Nothing: none was asked, or it was stopped. */
   state: "queued" | "running" | "succeeded" | "failed" | null;
   started_at: string | null;
-  /** Its last words, or why it failed. */
+  /** The agent's last words, or why it failed. */
   summary: string | null;
 }

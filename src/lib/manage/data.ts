@@ -5,7 +5,7 @@ export const PROPERTY_TYPES = ["string", "number", "boolean", "date", "datetime"
 export interface ObjectProperty {
   /** For machines: "due_date". */
   name: string;
-  /** As it was typed: "Due date". */
+  /** For people: "Due date". */
   label: string;
   /** One of PROPERTY_TYPES; what the user typed is judged by the cloud. */
   type: string;

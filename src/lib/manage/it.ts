@@ -57,10 +57,9 @@ export interface ItComment {
   body: string;
   /** "email" for one that came by mail. */
   source: "app" | "email";
-  /** Also mailed to whoever asked. */
+  /** A public comment is also mailed to whoever asked. */
   public: boolean;
-  /** What became of that mail. */
-  /** Of a public one, null: the mail server takes it later. */
+  /** What became of that mail; null while the mail server has yet to take it, and for a comment that isn't public. */
   email_state: "sent" | "failed" | null;
 }
 

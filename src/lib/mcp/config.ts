@@ -10,7 +10,7 @@ export interface McpServerDef extends Launch {
   disabledTools?: string[] | undefined;
   /** Off until the user switches it on here. */
   disabled?: boolean | undefined;
-  /** The same in other programs' words. */
+  /** Other programs write this in place of `disabled`. */
   enabled?: boolean | undefined;
   /** Stands among the user's own without their doing, and so doesn't start before they agree. */
   byOrganization?: boolean | undefined;

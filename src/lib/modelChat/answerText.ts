@@ -14,7 +14,7 @@ export type Spoken =
 type Meaning =
   /** Thoughts begin, up to the second mark. */
   | "thought"
-  /** The same, but behind the first words it is an element of a file that the model writes. */
+  /** Thoughts, but behind the answer's first words an element of a file that the model writes. */
   | "element"
   /** A call begins. */
   | "call"
@@ -24,7 +24,7 @@ type Meaning =
   | "end"
   /** Elements of files are named alike: it ends a turn only where nothing but another mark follows. */
   | "last"
-  /** It stands around a part of the answer. */
+  /** The mark stands around a part of the answer. */
   | "frame"
   /** Whoever writes this into an answer writes a template, or a web page: there, such marks are the text. */
   | "subject";
@@ -105,7 +105,7 @@ const MARKS: readonly [Meaning, mark: string, close?: string][] = [
   ["subject", "<answer>"],
   ["subject", "[INST]"],
 ];
-/** The same channels where a server dropped their marks. Only the end shows that it was one. */
+/** A channel of thoughts whose marks a server has dropped. Only its end shows that it was one. */
 const BARE_CHANNEL = { open: "analysis", close: "assistantfinal" };
 /** The whole answer may be the record of a call, fenced or not. */
 const BARE_CALLS = ["{", "```json", "```tool_call"];
@@ -160,11 +160,11 @@ export class AnswerText {
   #isAboutTemplates = false;
   #hasThought = false;
   #isBehindMark = false;
-  /** Of the present thoughts. */
+  /** The mark with which the present thoughts began. */
   #opening = "";
   #thought = "";
   #closes = ANY_CLOSE;
-  /** They are thoughts only if their end comes. */
+  /** The present text counts as thoughts only if their end comes. */
   #isDoubtful = false;
   /** Nobody said that these are thoughts; models that begin so were seen. */
   #isAssumed = false;

@@ -87,7 +87,7 @@ export class CallGatherer {
       });
   }
 
-  /** Also names may come in pieces. */
+  /** Whether the piece goes on with the call's name: names, too, may come in pieces. */
   #isNamePart(call: Pick<Call, "name" | "arguments">, piece: Pick<Call, "name">): boolean {
     const isOpen = call.name !== "" && call.arguments === "" && !this.#tools.includes(call.name);
     return isOpen && piece.name !== "" && this.#tools.some((tool) => tool.startsWith(call.name + piece.name));

@@ -102,7 +102,7 @@ const refused = (name: string): RegExp =>
 const SAFE_LIMIT = 8192;
 const LEAST_LIMIT = 1024;
 const WANTS_LIMIT = /max_tokens.{0,20}(required|missing)|(missing|requires?).{0,40}max_tokens/i;
-/** Also where the limit and the conversation together are more than the model's window. */
+/** A server may refuse the limit itself, or that it and the conversation together are more than the model's window. */
 const REFUSES_LIMIT = /\btokens\b|_tokens|context|too (long|large)/i;
 
 interface Limited {
@@ -261,7 +261,7 @@ export class Concessions {
     return true;
   }
 
-  /** The same as it is sent. A text that was cut may end with half a character, which servers can't read. */
+  /** The request as it is sent. A text that was cut may end with half a character, which servers can't read. */
   write(body: ChatBody): string {
     return JSON.stringify(this.fit(body), (_, value) =>
       typeof value === "string" ? value.toWellFormed() : value,

@@ -3,7 +3,7 @@ import { isRecord } from "../isRecord.ts";
 /** Members of messages and calls that only their server understands, gathered from pieces. */
 export type Members = Record<string, unknown>;
 
-/** These come letter by letter; all other texts come whole, some of them again and again. */
+/** Members whose texts come letter by letter; all others come whole, some of them again and again. */
 const GROWS = /^(text|summary|data|thinking|reasoning.*)$/;
 
 export function mergeMembers(target: Members, piece: Members): void {

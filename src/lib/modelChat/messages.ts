@@ -23,7 +23,7 @@ export function plainMessage(message: ChatMessage): ChatMessage {
   };
 }
 
-/** The same for the same name, in the one form that every server takes: nine letters and figures. */
+/** Turns a call's id into the one form that every server takes, nine letters and figures: the same for the same id. */
 function commonCallId(id: string): string {
   let [first, second] = [5381, 52711];
   for (let at = 0; at < id.length; at++) {

@@ -121,7 +121,7 @@ export class ReplyReader {
   #comesInPieces = false;
   #callsApart = false;
   #unsure: WrittenText | null = null;
-  /** As the server names it; "" when it doesn't. */
+  /** The server's own name for the model; "" when it tells none. */
   model = "";
 
   constructor(options: ReaderOptions = {}) {
@@ -165,7 +165,7 @@ export class ReplyReader {
     return this.#unsure !== null;
   }
 
-  /** It is one. */
+  /** Takes the doubtful text for a call. */
   callWritten(): Spoken[] {
     return this.#unsure ? this.#take(this.#unsure) : [];
   }
@@ -175,7 +175,7 @@ export class ReplyReader {
     return this.#events.done || this.#hasEnded || this.#finish !== "";
   }
 
-  /** It has said so in words. Counts alone may also come in the middle, and some name a reason with every piece. */
+  /** The server has named the end, and nothing came since: some name it with every piece, and counts may come in the middle. */
   get hasFinished(): boolean {
     return this.#events.done || (this.#finish !== "" && !this.#spokeOn);
   }

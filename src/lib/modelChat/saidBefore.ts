@@ -53,7 +53,7 @@ export function halving(texts: readonly string[]): () => string[] | null {
 }
 
 /**
- * The same question with half of what was said before, which are so many messages. Only the longest texts are cut, which
+ * The question with half of what was said before, which are so many messages. Only the longest texts are cut, which
  * the user's seldom are.
  */
 export function withLessBefore<Request extends Conversation>(

@@ -14,7 +14,7 @@ export function serverErrorText(value: unknown): string {
   return behind && !own.includes(behind) ? `${own}: ${behind}`.replace(/^: /, "") : own;
 }
 
-/** The same for the body of a refusal, which may be a plain text. Pages for browsers say nothing. */
+/** The reason in the body of a refusal, which may be a plain text. Pages for browsers say nothing. */
 export function reasonInBody(body: string): string {
   const text = body.trim();
   try {
@@ -75,7 +75,7 @@ export function minutesAllowance(reason: string): number {
   return Number(behind?.replaceAll(",", "") ?? 0);
 }
 
-/** The same limit in the words of those who name no number. */
+/** The words for a limit of tokens by servers that name no number. */
 export const LIMITS_TOKENS = /\btokens? rate limit|\btokens per min/i;
 
 /** The model, not the request, was at fault: the next answer may be better. */

@@ -11,7 +11,7 @@ const SIGN: Kind = [0.75, 0.45];
 /** Of other alphabets. */
 const LETTER: Kind = [0.6, 0.2];
 const SYLLABLE: Kind = [0.9, 0.85];
-/** The same sign again and again, as in a line of a table. */
+/** Tokens for each sign that only repeats the one before, as in a line of a table. */
 const REPEATED = 0.06;
 
 const FIRST_SYLLABLE = 0x2e80;

@@ -77,7 +77,7 @@ export function valueTokens(value: unknown): number {
   if (typeof value === "string") return textTokens(value);
   if (typeof value !== "object" || value === null) return 1;
   return Object.entries(value).reduce((sum, [name, member]) => {
-    // It doesn't leave the application.
+    // This member is the application's own, and isn't sent.
     if (name === "answered_by" || member === undefined) return sum;
     if (name === "image_url") return sum + IMAGE_TOKENS;
     return sum + valueTokens(member) + (Array.isArray(value) ? 0 : 2);

@@ -34,7 +34,7 @@ export function callsBeforeWords(text: string, tools: readonly string[]): Writte
     : null;
 }
 
-/** Those with which a model's thoughts end, when it forgot to end the thoughts first. */
+/** The calls with which a model's thoughts end, when it forgot to end the thoughts first. */
 export function callsInThoughts(thoughts: string, tools: readonly string[]): WrittenCall[] {
   const starts = CALL_MARKS.map((mark) => `\n${thoughts}`.indexOf(`\n${mark}`)).filter((at) => at >= 0);
   const isLast = /[>\]}]\s*$/.test(thoughts);

@@ -43,7 +43,7 @@ export interface MediaNames {
   voice_model: string;
   /** US dollars for a picture; null: nobody has said. */
   image_price: number | null;
-  /** The same for a million characters. */
+  /** The price of a million spoken characters. */
   voice_price: number | null;
 }
 

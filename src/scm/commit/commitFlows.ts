@@ -93,13 +93,13 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
 
 const readLastCommit = async (root: string) => (await getLog({ limit: 1, branch: "HEAD" }, root)).at(0);
 
-/** It is meant for the commit that was the last one then: agents commit by themselves. */
+/** Amending is meant for the commit that is the last one now: agents may add others meanwhile. */
 export async function setAmend({ root, setDraft }: Repository, amend: boolean): Promise<void> {
   setDraft({ amend, amended: undefined });
   if (amend) setDraft({ amended: (await readLastCommit(root).catch(() => undefined))?.sha });
 }
 
-/** As the boxes beside the message say. */
+/** Commits with the options that are ticked beside the message. */
 export async function commitWithDraftOptions(repository: Repository): Promise<void> {
   if (!(await ensureIdentity(repository.root))) return;
   const { message, amend, amended, signoff } = repository.get().draft;

@@ -130,7 +130,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
   );
 }
 
-/** As the editor gives its text. */
+/** The versions with the line ends that the editor gives its text. */
 const withPlainEnds = (versions: ConflictVersions): ConflictVersions => ({
   ...versions,
   base: versions.base.replaceAll("\r\n", "\n"),

@@ -39,7 +39,7 @@ function showConflicts(
   const widget = editor.create(frame, {
     ...codeViewOptions(),
     fontSize: 13,
-    // It would take git's marks for code.
+    // The formatter would take git's marks for code.
     formatOnPaste: false,
     model,
   });

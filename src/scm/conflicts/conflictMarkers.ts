@@ -1,7 +1,7 @@
 /** The marks that git leaves in a file where two sides changed the same lines. */
 export type ConflictChoice = "current" | "incoming" | "both";
 
-/** As git writes them unless .gitattributes says otherwise. */
+/** Length of git's marks, unless .gitattributes says otherwise. */
 const MARK_SIZE = 7;
 
 /** A line of another length is the underline of a heading, or the like. */

@@ -10,7 +10,7 @@ interface NoticeProps {
   busy: boolean;
   onAction(): void;
   onDismiss(): void;
-  /** It isn't known yet what to offer: the place is kept, so that nothing below moves later. */
+  /** What to offer isn't known yet: its place is kept, so that nothing below moves later. */
   pending?: boolean;
   /** Further buttons. */
   more?: ReactNode;

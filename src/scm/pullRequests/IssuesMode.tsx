@@ -43,7 +43,7 @@ export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
       return result;
     };
     if (await work.run(send, () => `Created: ${url}`)) setForm(NO_ISSUE);
-    // Also after a failure: the issue may be there, and only GitHub's answer got lost.
+    // After a failure the issue may be there all the same, and only GitHub's answer got lost.
     await load();
   };
   const close = async (number: number) => {

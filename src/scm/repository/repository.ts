@@ -39,7 +39,7 @@ export interface RepositoryState {
   hasGitignore: boolean;
   /** Why git can't work here, other than that there is no repository yet. */
   problem: string;
-  /** It is no repository, but holds some. */
+  /** The folder is no repository, but holds some. */
   surrounds: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
@@ -79,7 +79,7 @@ const NO_DRAFT: CommitDraft = { message: "", amend: false, signoff: false };
 const POLL_MS = 1500;
 /** In a large repository looking takes its time: at most a tenth of all time goes into it. */
 const REST_FACTOR = 9;
-/** As long as nothing changes, it rests up to this many times longer. */
+/** While nothing changes, the time between two looks grows up to this many times. */
 const QUIET_FACTOR = 5;
 const FETCH_MS = 180_000;
 const SLOW_MS = 5000;

@@ -26,7 +26,7 @@ import { checkSpendLimitGate, SpendLimitRequired } from "./spendLimit.ts";
 
 export interface CloudLaunchOptions {
   prompt: string;
-  /** As `getOriginRepoId` gives it, or what the user typed. */
+  /** The repository as `getOriginRepoId` names it, or as the user typed it. */
   repoUrl: string;
   branch?: string | undefined;
   environmentId?: string | null | undefined;

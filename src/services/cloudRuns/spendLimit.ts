@@ -23,7 +23,7 @@ export const saveOrgCloudSettings = (
 ): Promise<OrgCloudSettings> =>
   settingsRequest("save workspace settings", { method: "PUT", body: { ...settings, read } });
 
-/** Also settles the question; null stands for no limit. */
+/** Sets the limit, null for none, after which the user is no longer asked for one. */
 export async function setCloudSpendLimit(limit: number | null): Promise<void> {
   const read = (await getOrgCloudSettings()) ?? { team_follow_ups: false, cloud_spend_limit_usd: null };
   await saveOrgCloudSettings({ ...read, cloud_spend_limit_usd: limit }, read);

@@ -12,7 +12,7 @@ const CHANGE_MS = 1500;
 
 let stopRunning: (() => void) | null = null;
 
-/** One runs in a window. Answers what stops it, also when it runs already. */
+/** Starts the window's only indexer. Answers what stops it, also when it runs already. */
 export function startCodebaseIndexer(): () => void {
   if (stopRunning) return stopRunning;
   let followed = "";

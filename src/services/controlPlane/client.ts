@@ -230,7 +230,7 @@ export interface ModuleSentences {
   always?: Record<number, string>;
   /** Said when the cloud says nothing, by status. */
   otherwise?: Record<number, string>;
-  /** The same for every other status. Default: "Something went wrong (<status>)." */
+  /** Said when the cloud says nothing, for every other status. Default: "Something went wrong (<status>)." */
   unknown?: (status: number) => string;
 }
 
@@ -251,7 +251,7 @@ export function moduleErrorText({
     always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));
 }
 
-/** Of a refusal, the cloud's own sentence, else "<operation> failed: <status>". */
+/** Fails with the cloud's own sentence, else with "<operation> failed: <status>". */
 export const cloudCall = <T = unknown>(operation: string, path: string, request?: CloudRequest) =>
   cloudRequest<T>(path, {
     ...request,

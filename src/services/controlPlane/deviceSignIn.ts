@@ -13,7 +13,7 @@ export interface DeviceCodeTicket {
   expires_in?: number;
 }
 
-/** Its message is a sentence for the user. */
+/** An error whose message is a sentence for the user. */
 export class SignInError extends Error {
   override name = "SignInError";
 }

@@ -69,7 +69,7 @@ export async function uploadToTicket<T = FileRecord>(
     if (!reply.ok) throw new CloudError(`Upload failed (${reply.status}).`, reply.status);
   } catch (error) {
     if (error instanceof CloudError) throw error;
-    // It may have arrived, and only the answer got lost.
+    // The file may have arrived, and only the answer got lost.
     return complete(id).catch(() => {
       throw error;
     });

@@ -35,7 +35,7 @@ export async function foldImagesIntoMessage(text: string, images: ImageAttachmen
 const withNote = (text: string, count: number, reason: string) =>
   `${text}\n\n<attached_images count="${count}" note="The user attached ${count} image(s), but ${reason}" />`;
 
-/** As it is until somebody has described the images. */
+/** The text until a model has described the images. */
 export const withUndescribed = (text: string, count: number): string =>
   withNote(text, count, "they could not be transcribed — ask the user to describe what the image shows.");
 

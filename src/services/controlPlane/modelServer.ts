@@ -13,7 +13,7 @@ export const testModelServer = (
   cloudRequest(`${PATH}/test`, { method: "POST", body: choice, transport: fetch });
 export async function saveModelServer(choice: ModelServerChoice): Promise<ModelServer> {
   const saved = await cloudRequest<ModelServer>(PATH, { method: "PUT", body: choice });
-  // It may make images as well.
+  // The new server may make images as well.
   announceMediaServer();
   return saved;
 }

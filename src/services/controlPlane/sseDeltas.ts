@@ -25,7 +25,7 @@ export async function* sseEvents(
       yield* parser.push(decoder.decode(value, { stream: true }));
     }
   } finally {
-    // Also reached when the caller stops reading: the other side must not go on writing.
+    // When the caller stops reading, the server must not go on writing.
     reader.cancel().catch(() => {});
   }
 }

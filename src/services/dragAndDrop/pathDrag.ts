@@ -31,7 +31,7 @@ export function startPathDrag(press: PointerEvent, paths: readonly string[], lab
     const element = document.createElement("div");
     element.className = "drag-ghost";
     element.textContent = label;
-    // It must never lie under the pointer's own target, whatever the view's style sheet says.
+    // The label must never take the place of what is under the pointer, whatever the view's style sheet says.
     Object.assign(element.style, { position: "fixed", pointerEvents: "none", zIndex: "1000" });
     document.body.append(element);
     return element;

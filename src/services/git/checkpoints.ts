@@ -245,7 +245,7 @@ export async function createCheckpoint(
   );
   if (code !== 0) {
     const [said = stderr.trim()] = /^(?:fatal|error): .*$/m.exec(stderr) ?? [];
-    // As the user knows the index, of which git has read a copy.
+    // Git has read a copy of the index: the message names the file that the user knows.
     const reason = said.replaceAll(/\.checkpoint\.\d+/g, "");
     throw new Error(`The files could not be recorded: ${reason || `exit code ${code}`}`);
   }
@@ -307,7 +307,7 @@ ${restoreScript(ref, ".")}`,
   return previous ? { ...result, previous } : result;
 }
 
-/** Those of this folder that have a title, newest first. */
+/** The folder's checkpoints that have a title, newest first. */
 export async function listCheckpoints(root: string): Promise<TitledCheckpoint[]> {
   const fields =
     "%(refname)%00%(objectname)%00%(committerdate:unix)%00%(contents:subject)%00%(contents:body)%1e";
@@ -334,7 +334,7 @@ export async function deleteCheckpoint(id: string, root?: string): Promise<() =>
   };
 }
 
-/** Of ids that begin like this, those that are older than so many days; 0: all. */
+/** Deletes checkpoints whose ids begin with `idStart` and that are older than so many days; 0: all. */
 export async function deleteCheckpoints(idStart: string, days: number, root?: string): Promise<void> {
   const refs = quoteShellArg(`${checkpointRef(idStart)}*`);
   await runScript(

@@ -160,7 +160,7 @@ export function commitWithOptions(
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
   const commit = async () => {
     const changesNothing = amend && !signoff && !message.trim();
-    // It would only get another name, and part from the one that is pushed.
+    // The commit would only get another name, and part from the one that is pushed.
     if (changesNothing && (await runQuery("git diff --cached --quiet", root)) !== null)
       return { ok: false, output: NOTHING_TO_AMEND };
     return runGit(["commit", ...flags, words].join(" "), root);

@@ -192,7 +192,7 @@ export async function branchCommitPush(
   return (await renameBranch(next, branch, root)).ok ? push(next) : pushed;
 }
 
-/** As the remote has it, if that is known: the user's own branch may hold commits that were refused there. */
+/** The base as the remote has it, if that is known: the user's own branch may hold commits that were refused there. */
 async function refOfBase(base: string, root: string): Promise<string> {
   const there = `refs/remotes/${await getHomeRemote(root)}/${base}`;
   return (await readGit(`rev-parse -q --verify ${quoteShellArg(there)}`, root)) ? there : branchRef(base);

@@ -128,7 +128,7 @@ async function pushForPullRequest(
   const head = await headInFork(origin, branch, root);
   if (branch === base && !head) return { ok: false, output: intoItself(base), branch };
   const pushed = await pushCurrentBranch(root);
-  // Elsewhere, a repository on GitHub that is called alike is a stranger's.
+  // For an origin that isn't on GitHub, a repository there that is called alike is a stranger's.
   const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);
   if (!canFork || !(await mayFork(remoteRepoPath(origin) ?? origin))) return { ...pushed, branch, head };
   const { headRef, ...result } = await pushToFork(branch, root);

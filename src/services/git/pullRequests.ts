@@ -109,7 +109,7 @@ export async function getCurrentPullRequest(root?: string): Promise<PullRequestS
   return found ? toPullRequest(found) : { exists: false };
 }
 
-/** As many pull requests or issues, the newest ones, are listed. */
+/** So many pull requests or issues are listed, the newest ones. */
 export const MOST_LISTED = 50;
 
 export async function listPullRequests(

@@ -158,7 +158,7 @@ export async function cloneAccess(url: string, parent: string): Promise<string> 
   return KNOW_NEW_HOSTS + giveTo(fitting, SHIELD_NEW_HOOKS);
 }
 
-/** Those that belong to a remote of the folder. None ever goes to another computer. */
+/** The sign-ins that belong to a remote of the folder. None ever goes to another computer. */
 async function signInsFor(folder: string, condition = ":") {
   const all = hostOfFolder(folder) ? [] : await signIns();
   const addresses = all.length > 0 ? await addressesIn(folder, condition) : [];

@@ -28,7 +28,7 @@ export function runRemoteGit(args: string, root?: string): Promise<GitActionResu
   return runAction(`${git} ${args} 2>&1`, root, options);
 }
 
-/** Of a branch that follows one whose own name is taken by another remote's. */
+/** The local name for a remote's branch whose own name is taken by another remote's. */
 export const nameWithRemote = (remote: string, branch: string): string => `${remote}-${branch}`;
 
 interface BranchRemotes {
@@ -221,7 +221,7 @@ export async function splitRemoteBranch(
   root?: string,
 ): Promise<{ remote: string; branch: string }> {
   const remotes = (await listRemotes(root)).map((remote) => remote.name);
-  // One may be called as the beginning of another: "team" and "team/ada".
+  // A remote's name may be the beginning of another's: "team" and "team/ada".
   const holding = remotes.filter((remote) => name.startsWith(`${remote}/`));
   const remote = holding.sort((a, b) => b.length - a.length)[0] ?? "";
   return { remote, branch: name.slice((remote || name.split("/", 1)[0] || "").length + 1) };

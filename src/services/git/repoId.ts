@@ -22,7 +22,7 @@ function repoIdOfRemote(url: string): string {
 const readOrigin = async (root?: string): Promise<string | undefined> =>
   (await readGit("remote get-url origin", root).catch(() => null))?.trim();
 
-/** As other computers find it, too. null for a folder without an origin. */
+/** Names the repository alike on all computers; null for a folder without an origin. */
 export async function getOriginRepoId(root = getWorkspaceRoot()): Promise<string | null> {
   const shown = parseGitHubRootUri(root);
   if (shown) return `${getGitHubHost()}/${shown.owner}/${shown.repo}`;

@@ -9,7 +9,7 @@ export interface ReviewComment {
   id: number;
   path: string;
   line: number | null;
-  /** It was made on a line that has changed since. */
+  /** The comment was made on a line that has changed since. */
   isOutdated: boolean;
   side: string;
   body: string;

@@ -14,7 +14,7 @@ export interface GitActionResult {
   ok: boolean;
   /** All that it printed. */
   output: string;
-  /** It has worked, but not quite as the user may think. */
+  /** Said when the action has worked, but not quite as the user may think. */
   remark?: string;
 }
 
@@ -35,9 +35,9 @@ export interface ActionOptions {
   changesFiles?: boolean;
   /** Git keeps files by it that may come back later: who may read them is noted. */
   keepsFiles?: boolean;
-  /** It talks to the remotes. */
+  /** The action talks to the remotes. */
   reachesRemotes?: boolean;
-  /** It commits: hooks run, and a key may be asked for. */
+  /** The action commits: hooks run, and a key may be asked for. */
   commits?: boolean;
   /** False where git runs no hooks. */
   runsHooks?: boolean;
@@ -157,10 +157,10 @@ export async function runGitOnRef(
 export const runGitOnPaths = (command: string, paths: readonly string[], root?: string) =>
   runGit(`--literal-pathspecs ${command} -- ${paths.map(quotePath).join(" ")}`, root);
 
-/** As much as one command line surely takes. */
+/** So many paths surely fit into one command line. */
 const PATHS_AT_ONCE = 500;
 
-/** The same by their names from the repository's top, however many. */
+/** Runs git on files that are given by their names from the repository's top, however many. */
 export async function runGitOnTopPaths(
   command: string,
   names: readonly string[],

@@ -10,7 +10,7 @@ export interface StashEntry {
   ref: string;
   branch: string;
   message: string;
-  /** Its commit. The place in the list changes with each stash that somebody else makes or takes. */
+  /** The stash's commit: its place in the list changes with each stash that somebody else makes or takes. */
   id: string;
 }
 

@@ -120,7 +120,7 @@ ${PRINT_OPERATION}
 ${PRINT_UNPUSHED}
 printf '\\036%s\\036' "$status"`;
 
-/** The same, then the untracked files' lines and the changed files' numbers. */
+/** The quick status, then the untracked files' lines and the changed files' numbers. */
 export const STATUS_SCRIPT = `${QUICK_STATUS_SCRIPT}
 set -f
 IFS='

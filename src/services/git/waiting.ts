@@ -33,7 +33,7 @@ export const REFUSE_IN_CONFLICT = `if [ "$(git ls-files --unmerged :/)" ]; then
   echo ${quoteShellArg(IN_CONFLICT)}
   exit 1
 fi`;
-/** The same wherever an operation would go on with other changes than its own. */
+/** Refuses to go on where an operation would do so with other changes than its own. */
 export const REFUSE_WHILE_WAITING = `waiting=$(
 ${OPERATION_SCRIPT}
 )
@@ -61,7 +61,7 @@ trap 'rm -rf "$GIT_WORK_TREE" "$GIT_INDEX_FILE"' EXIT
 cd "$GIT_WORK_TREE" && git read-tree "$ours" || exit 1
 git merge-recursive "$from" -- "$ours" "$to" >/dev/null 2>&1`;
 
-/** The same, made once more: the index may hold the user's own lines by now. Null when nothing is being applied. */
+/** Makes the operation's merge once more: the index may hold the user's own lines by now. Null when nothing is being applied. */
 async function mergeAgain(operation: GitOperation, root?: string): Promise<string | null> {
   const { from, to } = BROUGHT[operation];
   const output = await runQuery(

@@ -8,7 +8,7 @@ import { ALL_SEEING_GIT, noteBranch, takeAway } from "./worktrees.ts";
 export interface AgentWorktree {
   path: string;
   bytes: number;
-  /** Its agent may not have started yet. */
+  /** The worktree is so new that its agent may not have started yet. */
   isFresh: boolean;
 }
 

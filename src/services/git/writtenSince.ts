@@ -16,7 +16,7 @@ export const forgetMoment = (moment: Moment, root: string): Promise<unknown> =>
 /** Files of which git knows an older text, or none at all. */
 export type LostFiles = "changed" | "new" | "both";
 
-/** Those of `lost` among `paths` that were written after the moment, which is forgotten. */
+/** The files of `lost` among `paths` that were written after the noted moment, which is then forgotten. */
 export async function listWrittenSince(
   moment: Moment,
   lost: LostFiles,

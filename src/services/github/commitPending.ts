@@ -17,7 +17,7 @@ export type CommitResult = { ok: true; oid: string } | { ok: false; error: strin
 
 interface CommitRequest {
   root: GitHubRootRef;
-  /** As the repository is called now. */
+  /** The repository's present name. */
   fullName: string;
   branch: string;
   headline: string;

@@ -81,7 +81,6 @@ export const listPendingChanges = (root: string): PendingChange[] =>
     .map(({ path, edit }) => ({ path, deleted: !edit, inConflict: edit?.inConflict, base: edit?.base }))
     .sort((a, b) => a.path.localeCompare(b.path));
 
-/** As they are now. */
 export function getPendingEdits(root: string): PendingEdits {
   const edits: PendingEdits = { files: new Map(), deletions: new Set() };
   for (const { path, edit } of entriesOf(root))

@@ -2,7 +2,7 @@ import { githubError, githubFetch, readGitHub, repoPath } from "./api.ts";
 import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
 interface Repository {
-  /** As it is called now: it may have been renamed. */
+  /** The repository's present name: it may have been renamed. */
   full_name: string;
   default_branch: string;
   /** Of the user, whatever their sign-in allows. */
@@ -57,12 +57,12 @@ export async function createGitHubBranch(
   if (reply.ok) return true;
   const path = `${repoPath(repo)}/branches/${encodeURIComponent(name)}`;
   const present = reply.status === 422 ? await readGitHub<{ commit?: { sha?: string } }>(path) : null;
-  // As an earlier try has left it.
+  // An earlier try may have made the branch.
   if (present) return present.commit?.sha === commit;
   throw await githubError("createBranch", reply);
 }
 
-/** As many, by name, are listed. */
+/** So many branches are listed, by name. */
 export const MOST_BRANCHES = 100;
 export async function listGitHubBranches(root: string): Promise<string[]> {
   const parts = parseGitHubRootUri(root);

@@ -40,7 +40,7 @@ interface RestRepo {
   default_branch: string;
 }
 
-/** As many are listed: the last changed ones, or of a GitHub App whichever GitHub names first. */
+/** So many repositories are listed: the last changed ones, or for a GitHub App those that GitHub names first. */
 export const MAX_REPOS = 200;
 const PAGE_SIZE = 100;
 const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";

@@ -40,7 +40,7 @@ export function brandMonogram(label: string): string {
   return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();
 }
 
-/** The same for an id everywhere. */
+/** Gives an id the same colour everywhere. */
 function fallbackBrandColor(id: string): string {
   let sum = 0;
   for (const char of id) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 65_521;

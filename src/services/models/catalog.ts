@@ -46,7 +46,7 @@ export function findModel(id: string, models: readonly ModelEntry[] = allModels(
   );
 }
 
-/** As far as the last list said. */
+/** Whether the last list came from the practice model. */
 export const isPracticeCatalog = (): boolean => remoteCatalogStore.get()?.isPractice ?? false;
 
 export const loadCustomModels = (): CustomModel[] => customModelStore.get();

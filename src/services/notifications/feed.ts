@@ -18,7 +18,7 @@ export interface NotificationItem {
   read_at: string | null;
 }
 export interface NotificationsState {
-  /** As the server orders them. */
+  /** The notifications in the server's order. */
   items: readonly NotificationItem[];
   unread: number;
 }
@@ -94,7 +94,7 @@ function notifyNewNotifications(items: readonly NotificationItem[]): void {
   }
 }
 
-/** Those that came after the mark and are unread, oldest first. Without a mark none is new. */
+/** The unread notifications that came after the mark, oldest first. Without a mark none is new. */
 export function freshUnreadNotifications(
   items: readonly NotificationItem[],
   mark: number | null,

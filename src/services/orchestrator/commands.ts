@@ -14,7 +14,7 @@ export async function startCommand(request: UserCommandRequest): Promise<UserCom
   return { ...((await reply.json()) as UserCommand), root: request.root };
 }
 
-/** Those that run on the computer where the window works, and the latest that have ended. */
+/** The commands that run on the computer where the window works, and the latest that have ended. */
 export async function listCommands(): Promise<UserCommand[]> {
   const at = getHostRoot();
   const reply = await onceStarted(async () => callService(COMMANDS, {}, serviceFor(at).base));

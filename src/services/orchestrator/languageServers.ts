@@ -60,7 +60,7 @@ interface ServerHealth {
   missing_tool?: string;
   /** The project's own compiler, which checks where the folder is trusted. */
   project_version?: string;
-  /** It isn't installed yet. */
+  /** The project's own compiler isn't installed yet. */
   lacks_compiler?: boolean;
 }
 const health = new Map<string, Promise<ServerHealth | null>>();
@@ -139,14 +139,14 @@ export async function findLanguageGap(
     if (found.lacks_compiler) return { isUntrusted: false, version: "" };
     return version && !mayRunOwn ? { isUntrusted: true, version } : null;
   } catch {
-    // Its computer isn't connected.
+    // The folder's computer isn't connected.
     return null;
   }
 }
 
 /** The server is there, but has no answer yet. */
 export class WaitingError extends Error {
-  /** It does nothing at all, and has to be started anew. */
+  /** The server does nothing at all, and has to be started anew. */
   readonly hangs: boolean;
 
   constructor(hangs: boolean) {
@@ -155,7 +155,7 @@ export class WaitingError extends Error {
   }
 }
 
-/** As the service tells them. */
+/** The statuses by which the service tells why there is no answer. */
 const [LOST, BUSY, HANGS] = [409, 503, 504];
 
 /** null when there is no server, or it has no answer. Rejects with a WaitingError when it may have one later. */
@@ -265,7 +265,7 @@ export interface Renaming {
   files: FileTextEdits[];
   /** The name stands in more files than could be looked into, or some may mean this one and keep it. */
   isPartial: boolean;
-  /** Those of them that are known, by their addresses. */
+  /** The files that are left out, as far as they are known, by their addresses. */
   left: string[];
   /** A file or folder of this name would have to be renamed as well. */
   namesFile: boolean;

@@ -36,7 +36,7 @@ const hostSessions = createLocalStore<HostSession[]>({
 });
 const hostOf = (id: string) => hostSessions.get().find(([session]) => session === id);
 
-/** Its connection may be away for long while the session goes on. */
+/** Whether the session runs on a host: the connection may be away for long while it goes on. */
 export const isOnOtherComputer = (id: string): boolean => hostOf(id) !== undefined;
 
 /** A session stays with the service that began it, wherever the window works meanwhile. */

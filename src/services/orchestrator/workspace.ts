@@ -187,7 +187,7 @@ export interface ExecOptions {
   changesFiles?: boolean;
   /** Git keeps files by it that may come back later: who may read them is noted. */
   keepsFiles?: boolean;
-  /** It is done to its end, also when this window is loaded anew meanwhile. */
+  /** The command runs to its end, also when this window is loaded anew meanwhile. */
   isAction?: boolean;
   /** What the action starts by `"$@"`. */
   program?: GitOrder | undefined;

@@ -22,7 +22,7 @@ import { runSshCommand } from "./thisComputer.ts";
 
 export interface RemoteConnection {
   target: SshTarget;
-  /** Its address. */
+  /** The folder's address. */
   folder: string;
   /** Null while it is being brought back. */
   tunnel: Tunnel | null;

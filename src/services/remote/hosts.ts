@@ -52,7 +52,7 @@ const recents = createLocalStore<string[]>({
   read: (stored) => (Array.isArray(stored) ? stored.filter((text) => typeof text === "string") : []),
 });
 
-/** As they were entered, newest first. */
+/** The hosts as the user entered them, newest first. */
 export const loadSshRecents = (): string[] => recents.get();
 
 export function addSshRecent(text: string): void {

@@ -29,7 +29,7 @@ export function removeRepo(root: string): void {
   if (getWorkspaceRoot() === root) selectRepo(null);
 }
 
-/** Also hides a repository that would be listed by itself, such as the active checkout. */
+/** Takes the repository off the list, also one that would be listed by itself, such as the active checkout. */
 export function dismissRepo(root: string): void {
   dismissed.set(withLast(root));
   removeRepo(root);

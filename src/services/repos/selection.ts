@@ -25,7 +25,7 @@ export function asksToConnect(root: string): boolean {
   return isAway;
 }
 
-/** Also the same folder again: whatever serves it now gets to know it. */
+/** Opens a folder. The open one can be selected again, for whatever serves it by now to get to know it. */
 export function selectRepo(root: string | null): void {
   if (root && asksToConnect(root)) return;
   if (!hostOfFolder(root ?? "")) {

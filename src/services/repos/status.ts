@@ -72,7 +72,7 @@ function store(root: string, status: RepoStatus): void {
   listeners.notify();
 }
 
-/** Those that each view shows. */
+/** The lists of folders that views show. */
 const followed = new Set<readonly string[]>();
 
 lookUponChanges(async () => {

@@ -17,7 +17,7 @@ onWorkspaceChanged(lists.forget);
 /** Paths of the files in a folder. Somebody who types on asks for them at every key. */
 export const filesOf = (root: string): Promise<string[]> => lists.get(root);
 
-/** As they were last read, for lists that are shown at once and renewed when `filesOf` answers. */
+/** The files as they were last read, for lists that are shown at once and renewed when `filesOf` answers. */
 export const lastFilesOf = (root: string): string[] | undefined => last.get(root);
 
 /** Nothing may seem to be missing that merely wasn't looked at: lists of files by name say this below an `isCutList`. */

@@ -3,7 +3,7 @@
 /** "dist" means the folder, and files that end in ".dist". */
 export const parseGlobField = (text: string): string[] => entriesOf(text).flatMap(globsOfEntry);
 
-/** Also the file or folder of that very name: a name alone at any depth, a path from the top. */
+/** Reads patterns, each of which also means the file or folder of that very name: a name alone at any depth, a path from the top. */
 export const parseFilesField = (text: string): string[] => [
   ...new Set([...parseGlobField(text), ...entriesOf(text).flatMap(globsOfName)]),
 ];

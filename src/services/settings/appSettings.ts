@@ -127,7 +127,7 @@ export type AppSettings = typeof DEFAULT_SETTINGS;
 /** Keys whose stored value is dropped when it was saved before the epoch, so that its new default applies. */
 export const RETIRED_SETTINGS: Record<number, readonly (keyof AppSettings)[]> = {
   1: ["reviewedFiles"],
-  // It was on for everybody, and nothing followed it.
+  // This setting was on for everybody, and had no effect.
   2: ["submitWithCmdEnter"],
 };
 

@@ -77,7 +77,7 @@ const upperFirst = (paths: readonly string[]) =>
     .sort((a, b) => a.depth - b.depth)
     .map(({ path }) => path);
 
-/** As many as can be searched at every key. */
+/** So many names can be searched at every key. */
 export const MAX_LISTED_FILES = 200_000;
 
 async function listFiles(limit: number, root: string): Promise<ListedFiles> {

@@ -52,7 +52,7 @@ export function trustedAbove(folder: string): string {
   return nearest === withoutSlashes(folder) ? "" : nearest;
 }
 
-/** Also of a repository that has come into a trusted folder, git's settings may be a stranger's. */
+/** Whether git may run programs there. The settings of a repository that came into a trusted folder may be a stranger's. */
 export const mayRunGitPrograms = (folder: string): boolean =>
   isTrustedRoot(folder) && trustedAbove(folder) === "";
 

@@ -18,7 +18,7 @@ import "./mcpServers.css";
 interface McpServerRowProps {
   root: string;
   server: McpServer;
-  /** Its tools are listed. */
+  /** Whether the server's tools are listed. */
   isOpen: boolean;
   onToggle(): void;
   onChanged(): Promise<void>;

@@ -2,7 +2,7 @@ import { TextField } from "../../app/controls/TextField.tsx";
 import type { Price } from "../../lib/modelChat/usage.ts";
 import { isPrice, priceIn } from "./priceText.ts";
 
-/** As typed. */
+/** The prices as they are typed. */
 export type PriceTexts = Record<"input_per_m" | "cached_per_m" | "output_per_m", string>;
 
 const FIELDS = [

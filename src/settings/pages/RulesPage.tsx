@@ -143,7 +143,7 @@ interface GuidanceSectionProps {
   /** Called once; another key asks again. */
   load(): Promise<GuidanceEntry[]>;
   empty: ReactNode;
-  /** They can lie in the user's own folder too. */
+  /** Such files can lie in the user's own folder too. */
   hasFolder?: boolean;
 }
 

@@ -3,10 +3,10 @@ import { usePlace } from "../../app/usePlace.ts";
 import type { Place } from "../../services/places.ts";
 
 interface ServerDraft<Fields> {
-  /** As typed so far, else as saved. */
+  /** The fields as typed so far, else as saved. */
   fields: Fields;
   change(fields: Partial<Fields>): void;
-  /** It has been saved. What was written meanwhile is the next change. */
+  /** Call this when the draft has been saved. What was written meanwhile is the next change. */
   end(): void;
 }
 

@@ -65,7 +65,7 @@ export async function uploadDriveFile(file: File, options: UploadOptions): Promi
 export const renameDriveFile = (id: string, name: string, read?: { name: string }) =>
   driveRequest<unknown>(filePath(id), { method: "PATCH", body: { name, read } });
 
-/** It goes to the trash. */
+/** Puts the file into the trash. */
 export const deleteDriveFile = (id: string) => driveRequest(filePath(id), { method: "DELETE" });
 
 export const createDownloadLink = (id: string, days: number) =>

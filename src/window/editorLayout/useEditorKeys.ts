@@ -47,7 +47,7 @@ function openAndFocus(activity: EditorActivity, firstField = FIRST_FIELD): void 
     if (signal.aborted) return;
     const field = document.querySelector<HTMLElement>(firstField);
     const hasNone = document.querySelector(NO_FIELD) !== null;
-    // It takes no text while a commit is being made.
+    // The field takes no text while a commit is being made.
     const isComing = field?.matches(":disabled") ?? (!hasNone && performance.now() - since < LONGEST_WAIT_MS);
     if (isComing && !isCoveredByDialog()) return requestAnimationFrame(focus);
     end();

@@ -19,7 +19,7 @@ const TRIGGER_OPTIONS = [
 ];
 
 interface CloudAutomationFormProps {
-  /** It keeps what was typed. */
+  /** A hidden form keeps what was typed. */
   hidden: boolean;
   onProblem(text: string): void;
   /** Answers whether it worked. */

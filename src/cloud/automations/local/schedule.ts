@@ -93,7 +93,7 @@ function dayNumber(word: string): string | null {
   return isDay ? String(DAYS.indexOf(word.slice(0, 3))) : null;
 }
 
-/** As cron has it: "30 8". */
+/** The time as cron writes it: "30 8". */
 function readTime(word: string): string | null {
   const [, hour, minute = "0", half] = /^(\d{1,2})(?:[:.](\d{2}))?([ap]m)?$/.exec(word) ?? [];
   if (!hour || Number(minute) > 59) return null;

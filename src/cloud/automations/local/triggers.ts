@@ -30,7 +30,7 @@ const lookedAt = createLocalStore<number>({
   read: (stored) => (typeof stored === "number" ? stored : 0),
 });
 
-/** Those with a time after `since` and up to `now`: once, however many times have passed. */
+/** The automations that were due after `since` and up to `now`: each once, however many of its times have passed. */
 export const dueAutomations = (
   automations: readonly LocalAutomation[],
   since: number,

@@ -26,7 +26,7 @@ const isActive = ({ state }: CorePullAgentStatus) => state === "queued" || state
 interface CorePullAgentPanelProps {
   repositoryId: string;
   pull: CorePullRequest;
-  /** It may have pushed and commented. */
+  /** The agent is done, and may have pushed and commented. */
   onWorkDone(): void;
 }
 

@@ -20,7 +20,7 @@ import { PullStateIcon } from "./PullStateIcon.tsx";
 
 interface CorePullPageProps {
   repositoryId: string;
-  /** As it stood in the list; its branches may have moved since. */
+  /** The pull request as it stood in the list; its branches may have moved since. */
   listed: CorePullRequest;
   onBack(): void;
   onChanged(): void;

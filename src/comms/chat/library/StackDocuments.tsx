@@ -68,7 +68,7 @@ function useDocuments(stack: string) {
       try {
         setOutcome(await work());
       } finally {
-        // Also after a failure: the files before it are there.
+        // The files before one that failed are there.
         await Promise.all([list.reload(), loadLibrary()]);
       }
     }, text);

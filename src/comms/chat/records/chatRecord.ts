@@ -17,7 +17,7 @@ export interface ChatNode {
   /** The message that this one follows; null for a first message. */
   parent: string | null;
   role: "user" | "assistant";
-  /** As sent, or the answer in Markdown, which grows while it streams. */
+  /** The message as it was sent, or the answer in Markdown, which grows while it streams. */
   content: string;
   createdAt: number;
   /** Who answered; `personaName` is the name at that time. */

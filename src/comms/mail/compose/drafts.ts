@@ -83,7 +83,7 @@ export const changeDraft = (id: string, change: (draft: MailDraft) => MailDraft)
 
 export const setReplaced = (id: string, replaced: readonly string[]): void => patch(id, { replaced });
 
-/** Those whom the server refused get a draft of their own: the others have the mail. */
+/** A new draft to the receivers whom the server refused: the others have the mail. */
 function draftForRefused(
   { draft, source, writer }: OpenDraft,
   refused: NonNullable<MailSent["refused"]>,

@@ -3,7 +3,7 @@ import { material, materialAttribute } from "../../../lib/material.ts";
 import type { ChatMessage } from "../../../services/controlPlane/chat.ts";
 import { addressDisplayName } from "../texts.ts";
 
-/** As much of a mail as the model needs to answer it. */
+/** The parts of a mail that the model needs to answer it. */
 export type MailSource = Pick<MailMessage, "from" | "subject" | "text">;
 
 const MAX_EMAIL = 20_000;

@@ -8,7 +8,7 @@ import { mailMessageKey } from "../backend.ts";
 import { addressDisplayName, formatAddressList, formatMailDate } from "../texts.ts";
 import "./mailList.css";
 
-/** As many of a box are asked for. */
+/** So many mails of a box are asked for. */
 const NEWEST = 50;
 
 interface MailListProps {

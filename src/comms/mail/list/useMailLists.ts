@@ -83,7 +83,7 @@ export const showFlags = (client: QueryClient, ref: MailMessageRef, change: Mail
 
 export function takeFromLists(client: QueryClient, ref: MailMessageRef): void {
   changeLists(client, ref, (list, key) => list.filter((message) => mailMessageKey(message) !== key));
-  // It held the newest of the box: older ones may be left.
+  // The emptied list held only the newest mails of the box: older ones may be left.
   const lists = client.getQueriesData<MailListing>({ queryKey: listKey(ref.account, ref.box) });
   if (lists.some(([, list]) => list?.messages.length === 0)) void refreshBox(client, ref.account, ref.box);
 }

@@ -18,7 +18,7 @@ interface SpacesMessageRowProps {
   spaces: Spaces;
   message: SpacesMessage;
   canPin: boolean;
-  /** Not within a thread. */
+  /** Left out within a thread. */
   onOpenThread?(rootId: number): void;
 }
 

@@ -11,7 +11,7 @@ export function mentionAt(text: string, caret: number): CompletionToken | null {
   return token === undefined ? null : { kind: "at", token, start: caret - token.length };
 }
 
-/** Those whose name or surname begins like this. Once a name is complete Enter sends, though others begin with it. */
+/** People whose name or surname begins with `token`. None once a name is complete, so that Enter sends the message. */
 export function suggestMentions(token: string, people: readonly Suggestion[]): Suggestion[] {
   const typed = withoutAccents(token.slice(1));
   const names = people.map((person) => ({ person, name: withoutAccents(person.text.slice(1)) }));

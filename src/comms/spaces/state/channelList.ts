@@ -34,7 +34,7 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
 
   const reload = async () => {
     const turn = ++latestTurn;
-    // Else the list would count what was read a moment ago.
+    // The control plane first hears what was read: the list would else count it as unread.
     await tell();
     const { channels, latest_id } = await loadChannelList();
     if (turn !== latestTurn) return;

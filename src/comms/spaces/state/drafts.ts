@@ -21,7 +21,7 @@ export interface Draft {
   files: readonly SpacesFile[];
   isUploading: boolean;
   isSending: boolean;
-  /** As what the text was sent before. */
+  /** The message as which the text was sent before, with its id. */
   sent?: { id: string; content: string } | undefined;
   /** Have left the field, in their order. */
   leaving?: readonly OwnMessage[];

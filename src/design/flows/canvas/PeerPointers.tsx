@@ -1,6 +1,6 @@
 import { type LivePeers, peerColor } from "../../../lib/livePeers.ts";
 
-/** Of the colours in which others are shown, in percent. */
+/** The lightness of the colours in which others are shown, in percent. */
 export const PEER_LIGHTNESS = 60;
 
 /** Where the others point. */

@@ -58,7 +58,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
   const report = (error: unknown) => set({ notice: null, error: messageOf(error) });
   const tell = (notice: string) => set({ error: null, notice });
 
-  /** As it is in the cloud, as far as this editor knows. */
+  /** The flow in the cloud, as far as this editor knows. */
   let stored: FlowContent = contentOf(get().flow);
   let live: LiveEditing<FlowContent> | null = null;
   /** Two people who add a node at once must not give it the same id. */
@@ -123,7 +123,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
       start: stored,
       async load() {
         const stored = await readStored(id);
-        // It may have been taken back while this computer was asleep.
+        // Sharing may have been taken back while this computer was asleep.
         if (live === editing && stored.visibility !== get().flow.visibility)
           adoptVisibility(stored.visibility);
         return { doc: contentOf(stored), heard: stored.heard };
@@ -298,7 +298,7 @@ export function createFlowSession({ runTool, labelOf, onLeave, onNodeRemoved }: 
     start: () => open(newFlowDraft()),
     unsaved,
     resume: ({ flow, stored }: UnsavedFlow) => open(flow, stored),
-    /** As it is stored now, which may be newer than the list. */
+    /** Opens the flow as it is stored now, which may be newer than the list. */
     openSaved(id: string): void {
       stopAsking();
       stopAsking = keepAsking(

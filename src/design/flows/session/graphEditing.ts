@@ -81,7 +81,7 @@ export function createGraphEditing({
     },
     /** A press on the dot from which a node's results leave. */
     pressOut: (id: string) => set(({ source }) => ({ source: source === id ? null : id })),
-    /** And on the one where they arrive: links the two, or parts them when they are linked. */
+    /** A press where links arrive: links the node with the pressed source, or parts the two when they are linked. */
     pressIn(id: string) {
       const { source } = get();
       if (!source) return;

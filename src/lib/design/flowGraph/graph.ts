@@ -4,7 +4,7 @@ import type { Flow, FlowEdge, FlowGraph, FlowNode } from "../records.ts";
 export const MAX_FLOW_NODES = 40;
 export const MAX_FLOW_EDGES = 80;
 
-/** They start a flow: nothing leads into them. */
+/** Nodes that start a flow: nothing leads into them. */
 export const FLOW_INPUT_TYPES = ["image_input", "prompt"];
 
 /** The types that aren't studio tools. */
@@ -14,7 +14,7 @@ export const FLOW_INPUT_LABELS: Readonly<Record<string, string>> = {
   output: "Output",
 };
 
-/** As it is edited; without an id it was never saved. */
+/** A flow that is being edited; without an id it was never saved. */
 export type FlowDraft = Omit<Flow, "id"> & { id?: string };
 
 export const newFlowDraft = (): FlowDraft => ({

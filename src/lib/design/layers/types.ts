@@ -10,5 +10,5 @@ export const MAX_LAYERS = 500;
 export const MAX_NAME = 80;
 export const MAX_TEXT = 5000;
 
-/** The same for the name of a board. */
+/** The longest name of a board. */
 export const MAX_TITLE = 120;

@@ -128,7 +128,7 @@ export class DocSync {
     return true;
   }
 
-  /** Also what is on its way: the window may be gone before it has arrived. */
+  /** Keeps also the changes that are on their way: the window may be gone before they have arrived. */
   readonly #keepUnsent = () => {
     clearTimeout(this.#keeping);
     this.#keeping = undefined;

@@ -64,7 +64,7 @@ const keysFor = (text: Y.Text, undo: Y.UndoManager) =>
       undo.captureTimeout = Number.POSITIVE_INFINITY;
     },
     compositionend() {
-      // Its last change arrives after this.
+      // The input method's last change arrives after this event.
       setTimeout(() => {
         undo.stopCapturing();
         undo.captureTimeout = STEP_MS;

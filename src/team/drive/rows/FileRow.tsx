@@ -18,7 +18,7 @@ import { Action, Row, type RowActions } from "./Row.tsx";
 
 interface FileRowProps extends RowActions {
   file: DriveFile;
-  /** Its versions are shown. */
+  /** Whether the file's versions are shown. */
   isOpen: boolean;
   onToggle(): void;
 }

@@ -29,7 +29,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
   useEffect(() => void end.current?.scrollIntoView({ block: "end" }), [messages]);
 
   const field = useRef<HTMLTextAreaElement>(null);
-  // It could not keep the focus while it was disabled.
+  // The field could not keep the focus while it was disabled.
   useEffect(() => {
     if (!isStreaming) field.current?.focus();
   }, [isStreaming]);

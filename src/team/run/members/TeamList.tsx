@@ -7,7 +7,7 @@ import { listArchivedMembers } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { orderTeamTree } from "./teamTree.ts";
 
-/** Those who take no more work, with the way back. */
+/** The members who take no more work, with a button that brings them back. */
 export function ArchivedMembers({ onRestore }: { onRestore(member: TeamMember): Promise<boolean> }) {
   const { data = [], reload } = useCloudQuery(["archived-members"], listArchivedMembers);
   if (data.length === 0) return null;

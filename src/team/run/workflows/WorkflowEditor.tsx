@@ -40,7 +40,7 @@ interface Draft {
   id: string | null;
   name: string;
   definition: WorkflowDefinition;
-  /** As it was when the writing began: somebody else may save meanwhile. */
+  /** The workflow as it was when the writing began: somebody else may save meanwhile. */
   read?: WorkflowContent | undefined;
 }
 
@@ -85,7 +85,7 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
         if (isGone) setDraft((now) => ({ ...now, id: null, read: undefined }));
         throw reason;
       });
-      // It is there now, also when what follows fails: the next save changes it.
+      // The workflow is stored now, also when what follows fails: the next save changes it.
       const stored = { ...contentOf(saved), id: saved.id, read: contentOf(saved) };
       const isSent = (now: Draft) => sameValue(contentOf(now), contentOf(draft));
       setDraft((now) => (isSent(now) ? stored : { ...now, id: saved.id, read: contentOf(draft) }));

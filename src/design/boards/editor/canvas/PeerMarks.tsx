@@ -3,7 +3,7 @@ import { peerColor } from "../../../../lib/livePeers.ts";
 import { useBoardSession } from "../SessionContext.ts";
 import { outlineOf } from "./outline.ts";
 
-/** Of the colours in which others are shown, in percent. */
+/** The lightness of the colours in which others are shown, in percent. */
 export const PEER_LIGHTNESS = 55;
 
 /** What the others have selected, and their pointers. */

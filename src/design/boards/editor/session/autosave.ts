@@ -96,7 +96,7 @@ export function createAutosave(options: AutosaveOptions) {
         onError(error);
       }
     }
-    // Also for edits that were made while it ran.
+    // Edits that were made while it saved are still to be saved.
     if (is("dirty")) saveIn(PAUSE_MS);
   }
 
@@ -126,7 +126,7 @@ export function createAutosave(options: AutosaveOptions) {
     get: state.get,
     touch,
     version: () => version,
-    /** As it is in the cloud, as far as this editor knows. */
+    /** The board in the cloud, as far as this editor knows. */
     stored: () => stored,
     markStale: () => state.set({ save: "stale" }),
     /** Somebody else stored what this board has, too. */

@@ -124,7 +124,7 @@ export function createPointer(options: PointerOptions) {
       pressed = undefined;
       if (options.takePress(at, layerId)) return false;
       const layer = document.layers().find(({ id }) => id === layerId);
-      // Also on a layer: a text belongs on a shape, a shape into a frame.
+      // Drawing may begin on a layer: a text belongs on a shape, a shape into a frame.
       if (selection.get().tool !== "select" && !isResize) {
         draw(at);
       } else if (layer && !layer.locked) {

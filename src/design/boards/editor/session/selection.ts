@@ -26,7 +26,7 @@ export function createSelection(layers: () => Layers) {
       const left = ids.filter((id) => existing.has(id));
       if (left.length < ids.length) state.set({ ids: left });
     },
-    /** As a press on the layer does: its whole group, and with `extend` in addition to the others. */
+    /** Selects the layer with its whole group, and with `extend` keeps the others selected. */
     press: (id: string, extend: boolean) =>
       state.set(({ ids }) => ({ ids: selectLayer(layers(), ids, id, extend) })),
     type: (typing: string | null) => state.set({ typing }),

@@ -127,3 +127,34 @@ test("in long conversations of any kind, every line that was said or seen stays 
   expect(requests).toBeGreaterThan(300);
   expect(tooLong / requests).toBeLessThan(0.01);
 });
+
+test("a text that is shortened twice still names the file with all of it", () => {
+  const { cut } = longTexts(folder);
+  const texts = [LOG, `${"a long line ".repeat(900)}\n${LOG}\0end`];
+  for (const text of texts) {
+    const once = cut(text, 50_000);
+    const name = /\/conversation\/(\w+\.txt)/.exec(once)?.[1] ?? "";
+    expect(readFileSync(path.join(folder, "texts", name), "utf8")).toContain(FATAL);
+    for (const limit of [40_000, 3000, 300]) expect(cut(cut(once, 45_000), limit)).toContain(name);
+    // Around it stands more than the file holds.
+    const more = `Also this: ${once}`;
+    expect(cut(more, 300)).not.toContain(name);
+  }
+});
+
+test("the agent finds each line of a command's long output", async () => {
+  service = await startScriptedService((body) => {
+    const { messages } = body;
+    if (messages.length === 2)
+      return {
+        calls: [
+          ["shell", { command: "seq 1 300000 | sed 's/^/row /; s/ 123456$/&, FATAL disk full on node 7/'" }],
+        ],
+      };
+    return searchLog(body);
+  });
+  const { client, folders } = service;
+  const id = await client.createSession("Run it", folders.root, { permission: "full-auto" });
+  const events = await client.finish(id);
+  expect(ofType(events, "agent_completed").at(-1)?.summary).toBe(`Yes: ${FATAL}`);
+});

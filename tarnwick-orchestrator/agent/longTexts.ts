@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { shorten } from "../../src/lib/shorten.ts";
 
@@ -37,6 +37,13 @@ const readable = (text: string): string =>
     .map((line) => (line.length > LONGEST_LINE ? line.replace(PIECES, "$&\n") : line))
     .join("\n");
 
+const WHERE = "; grep and read_file find all of it in ";
+/** What `shorten` leaves in a text for the rest of it. */
+const NOTE = new RegExp(`\\n… \\d+ characters left out${WHERE}${KEPT_TEXTS}/(\\w+\\.txt) …\\n`);
+
+/** Without what `readable` changes. */
+const bare = (text: string): string => text.replaceAll(/[\0 \n]/g, "");
+
 /** The texts of a conversation that its requests can't hold whole. */
 export function longTexts(session: string): LongTexts {
   const folder = textsFolder(session);
@@ -50,10 +57,23 @@ export function longTexts(session: string): LongTexts {
     }
     return `${KEPT_TEXTS}/${name}`;
   };
+  /** What a text was before it was shortened: the file that it names, if that begins and ends as the text does. */
+  const wholeOf = (text: string): { all: string; name: string } | null => {
+    const [note, name = ""] = NOTE.exec(text) ?? [];
+    const file = path.join(folder, name);
+    if (!note || !statSync(file, { throwIfNoEntry: false })) return null;
+    const all = readFileSync(file, "utf8");
+    const at = text.indexOf(note);
+    const compared = bare(all);
+    const isSame =
+      compared.startsWith(bare(text.slice(0, at))) && compared.endsWith(bare(text.slice(at + note.length)));
+    return isSame ? { all, name: `${KEPT_TEXTS}/${name}` } : null;
+  };
   const cut: Cut = (text, limit) => {
     if (text.length <= limit || limit < LEAST_WITH_NAME) return shorten(text, limit);
-    const whole = `; grep and read_file find all of it in ${keep(text)}`;
-    return shorten(text, limit - whole.length, whole);
+    const { all, name } = wholeOf(text) ?? { all: text, name: keep(text) };
+    const where = `${WHERE}${name}`;
+    return shorten(all, limit - where.length, where);
   };
   return { folder, keep, cut };
 }

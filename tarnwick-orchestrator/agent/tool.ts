@@ -83,6 +83,8 @@ export interface Tool {
   isParallel?: boolean;
   /** The same call may get further each time, as "next page" does: what came of it tells. */
   goesOn?: boolean;
+  /** Of a longer result the model gets the beginning and the end, and the name of the file that holds all of it. */
+  longest?: number;
   /** Leaves the secrets of the tool's own program out of what it answers. */
   hide?: (text: string) => string;
   /** The other tool's call that some of its own stand for: the user sees that one. */

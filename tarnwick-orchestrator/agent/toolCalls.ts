@@ -1,4 +1,5 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { shorten } from "../../src/lib/shorten.ts";
 import { type AssistantMessage, readArguments, type ToolDefinition } from "../model/conversation.ts";
 import { PermissionRefused } from "../permissions/permissionGate.ts";
 import { RequestError } from "../requestError.ts";
@@ -47,12 +48,13 @@ function startCall(
   call: Call,
   tools: readonly Tool[],
   context: ToolContext,
-): { result: Promise<Outcome>; show: (outcome: Outcome) => void } {
+): { result: Promise<Outcome>; longest: number; show: (outcome: Outcome) => void } {
   const named = tools.find((candidate) => toolName(candidate) === call.name);
   const given = readArguments(call.text);
   const { tool, args } = (given && named?.standsFor?.(given)) ?? { tool: named, args: given };
   const isHidden = tool?.hasOwnView && args;
   const shownName = tool?.shownName ?? call.name;
+  const { longest = Number.POSITIVE_INFINITY } = tool ?? {};
   if (!isHidden)
     context.emit("tool_call", {
       tool: shownName,
@@ -69,12 +71,13 @@ function startCall(
         : refuse(
             "The arguments aren't valid JSON. A long text may have been cut off: write it in smaller parts.",
           ),
+    longest,
     show: ({ ok, output, shown = output, images }) => {
       if (!isHidden)
         context.emit("tool_result", {
           tool: shownName,
           ok,
-          output: shown,
+          output: shorten(shown, longest),
           ...(images?.length && { images }),
         });
     },
@@ -121,12 +124,13 @@ export async function runToolCalls(
     // Of several side by side, the count can't tell which one waits.
     const own = group.length === 1 ? askingFirst(context, first) : context;
     const started = group.map((call, index) => {
-      const { result, show } = startCall(call, tools, own);
+      const { result, longest, show } = startCall(call, tools, own);
       const kept = result.then((outcome) => {
         // By then it is told as interrupted.
         signal.throwIfAborted();
         const output = outcome.ok ? outcome.output : `Error: ${outcome.output}`;
-        history.finish(first + index, { output, images: outcome.images }, outcome.part);
+        const told = context.texts.cut(output, longest);
+        history.finish(first + index, { output: told, images: outcome.images }, outcome.part);
         return outcome;
       });
       return { kept, show };

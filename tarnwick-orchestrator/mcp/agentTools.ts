@@ -7,7 +7,6 @@ import type {
 import { z } from "zod";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
-import { shorten } from "../../src/lib/shorten.ts";
 import { recordChanges } from "../agent/recordChanges.ts";
 import { defineTool, type Tool, ToolError, type ToolResult, toolName } from "../agent/tool.ts";
 import { decodeText } from "../workspace/encodings.ts";
@@ -67,10 +66,7 @@ function readPlace(place: ReadResourceResult["contents"][number], images: EventI
 }
 
 function asResult(text: string, images: EventImage[]): ToolResult {
-  return {
-    output: shorten(text, MAX_CHARACTERS) || (images.length > 0 ? "An image." : "(no output)"),
-    images,
-  };
+  return { output: text || (images.length > 0 ? "An image." : "(no output)"), images };
 }
 
 export function readResult({ content, structuredContent, isError }: CallToolResult): ToolResult {
@@ -104,6 +100,7 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
     },
     shownName: qualified,
     hide: connection.hide,
+    longest: MAX_CHARACTERS,
     goesOn: true,
     access: "run",
     async run(args, context) {
@@ -158,5 +155,5 @@ export function resourceTool(server: string, connection: McpConnection): Tool {
       }
     },
   });
-  return { ...tool, shownName: qualified, hide: connection.hide };
+  return { ...tool, shownName: qualified, hide: connection.hide, longest: MAX_CHARACTERS };
 }

@@ -12,7 +12,8 @@ const FIRST_PIECES = 200;
 const FAST_MS = 50;
 const SLOW_MS = 300;
 const PIECE_LIMIT = 32_000;
-const KEPT_OUTPUT = 400_000;
+/** Beyond it, only the beginning and the end are kept: some programs write without end. */
+const KEPT_OUTPUT = 5_000_000;
 
 /** Progress bars write over their line again and again; only the last state says anything. */
 const lastState = (line: string) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1);

@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { messageOf } from "../../../src/lib/messageOf.ts";
-import { shorten } from "../../../src/lib/shorten.ts";
 import { quietGit } from "../../workspace/quietGit.ts";
 import { defineTool, ToolError } from "../tool.ts";
 
@@ -9,6 +8,7 @@ const MAX_CHARACTERS = 60_000;
 export const readChangesTool = defineTool({
   name: "read_changes",
   access: "read",
+  longest: MAX_CHARACTERS,
   isParallel: true,
   description:
     "Shows what changed in the git repository: the status and the diff of the working tree against the last commit, or against a branch or commit. New files are listed but not in the diff.",
@@ -32,7 +32,7 @@ export const readChangesTool = defineTool({
         base,
         ...only,
       );
-      return shorten(`${status}\n${diff || "(no differences)"}`, MAX_CHARACTERS);
+      return `${status}\n${diff || "(no differences)"}`;
     } catch (error) {
       signal.throwIfAborted();
       throw new ToolError(String((error as { stderr?: Buffer }).stderr ?? "").trim() || messageOf(error));

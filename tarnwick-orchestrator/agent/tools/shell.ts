@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { terminalText } from "../../../src/lib/ansi/parseAnsi.ts";
-import { shorten } from "../../../src/lib/shorten.ts";
 import { isPlainRemoteGit } from "../../git/remoteCommand.ts";
 import type { CommandRun } from "../../workspace/commandRun.ts";
 import { recordChanges } from "../recordChanges.ts";
@@ -10,7 +9,7 @@ import { defineTool, ToolError } from "../tool.ts";
 const MAX_CHARACTERS = 30_000;
 
 function report(run: CommandRun): string {
-  const output = shorten(terminalText(run.takeOutput()).trimEnd(), MAX_CHARACTERS);
+  const output = terminalText(run.takeOutput()).trimEnd();
   const state =
     run.exitCode === null
       ? `Still running in the background as ${run.id}. Use check_terminal to wait for it, read on or stop it.`
@@ -21,6 +20,7 @@ function report(run: CommandRun): string {
 export const shellTool = defineTool({
   name: "shell",
   access: "run",
+  longest: MAX_CHARACTERS,
   description:
     "Runs a shell command in the workspace folder and gives its output. It can't answer questions of the command. A command that takes longer than wait_seconds goes on in the background; start servers with a small number.",
   parameters: z.object({
@@ -48,6 +48,7 @@ export const shellTool = defineTool({
 export const checkTerminalTool = defineTool({
   name: "check_terminal",
   access: "run",
+  longest: MAX_CHARACTERS,
   goesOn: true,
   description: "Waits for a background command and gives its new output, or stops it.",
   parameters: z.object({

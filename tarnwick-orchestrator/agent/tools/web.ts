@@ -1,6 +1,5 @@
 import { z } from "zod";
 import { DEFAULT_BUILD_SETTINGS } from "../../../src/lib/buildSettings.ts";
-import { shorten } from "../../../src/lib/shorten.ts";
 import { loadPage } from "../../web/loadPage.ts";
 import { readPage, readResults } from "../../web/webText.ts";
 import { defineTool } from "../tool.ts";
@@ -31,6 +30,7 @@ export const webSearchTool = defineTool({
 export const webFetchTool = defineTool({
   name: "web_fetch",
   access: "read",
+  longest: MAX_TEXT,
   description: "Reads a page of the web as text.",
   parameters: z.object({ url: z.url({ protocol: /^https?$/ }) }),
   async run({ url }, { permissions, ask, signal }) {
@@ -45,6 +45,6 @@ export const webFetchTool = defineTool({
       signal,
     );
     const text = page.isHtml ? await readPage({ text: page.text, url: page.url }) : page.text;
-    return `${AS_MATERIAL}\n${page.url}\n\n${shorten(text, MAX_TEXT)}`;
+    return `${AS_MATERIAL}\n${page.url}\n\n${text}`;
   },
 });

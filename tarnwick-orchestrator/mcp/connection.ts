@@ -375,6 +375,8 @@ export class McpConnection {
         this.#fail(error);
         throw new Error(this.#unusable());
       }
+      // It has ended in the middle of the call, and may have said why.
+      if (this.state === "failed" && !this.#client) throw new Error(this.#unusable());
       if (!isLostSession(error) || this.#isClosed) throw error;
       // Of several calls that find out at once, the first connects.
       if (this.#client === client) {

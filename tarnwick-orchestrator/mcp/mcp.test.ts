@@ -466,7 +466,8 @@ test("an agent doesn't hear the secrets that a server was given", async () => {
   const tools = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
   const finish = vi.fn();
   const history = { beginChanging() {}, begin() {}, finish };
-  const context = { ...callContext(), history, emit: vi.fn(), hide: (text: string) => text };
+  const same = (text: string) => text;
+  const context = { ...callContext(), history, emit: vi.fn(), hide: same, texts: { cut: same } };
   const call = { name: "test__greet", arguments: '{"name":"Ada"}' };
   await runToolCalls(
     { role: "assistant", tool_calls: [{ id: "1", type: "function", function: call }] },
@@ -788,6 +789,25 @@ test("a server that ended goes on for all agents that use it", async () => {
   await vi.waitFor(() => expect(isAtWork()).toBe(false));
   expect((await runtime.list(folders.root))[0]).toMatchObject(isReady);
   expect(await greet(first)).toBe("Hello Ada");
+});
+
+test("a server that ends in the middle of a call is named with its last words", async () => {
+  const program = `
+    const answer = (id, result) => console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+    require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method, params } = JSON.parse(line);
+      if (method === "initialize")
+        answer(id, { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: "a", version: "1" } });
+      if (method === "tools/list") answer(id, { tools: [{ name: "end", inputSchema: { type: "object" } }] });
+      if (method === "tools/call") {
+        console.error("Error: the database is gone");
+        process.exit(3);
+      }
+    });`;
+  writeConfig(home, ".tarnwick/mcp.json", { test: { command: NODE, args: ["-e", program] } });
+  const runtime = startRuntime();
+  const [tool] = await runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellMissing() {} });
+  await expect(tool?.run({}, callContext())).rejects.toThrow(/^The server has ended\..*the database is gone/);
 });
 
 test("a server that was put to work ends a good while after its folder was closed", async () => {

@@ -189,7 +189,7 @@ export class ModelClient {
     }
     if (!served && reader.isCutOff) this.#concessions.noteCutOff(body, usageOf(body, reader));
     const countedInput = reader.counted?.input_tokens ?? 0;
-    if (reader.opensUnheard) this.#startThinking.add(name);
+    reader.noteStart(this.#startThinking, name);
     if (reader.mayCall && (await this.#meantToCall(request, reader.message().content)))
       for (const part of reader.callWritten()) tell(part);
     return {

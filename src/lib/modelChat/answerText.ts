@@ -170,6 +170,8 @@ export class AnswerText {
   #isAssumed = false;
   /** The model's template begins the thoughts, so that only their end is heard. */
   opensUnheard = false;
+  /** Such thoughts were expected, and none came. */
+  speaksAtOnce = false;
   /** The server sends thoughts by themselves, so that none are in the text. */
   thinksApart = false;
   /** What began like a call, at the beginning of a line, and is more or less than calls. */
@@ -309,6 +311,7 @@ export class AnswerText {
     this.#held = this.#thought + this.#held;
     if (this.#isAssumed) {
       this.#isAssumed = false;
+      this.speaksAtOnce = true;
       this.#begin("start");
     } else {
       this.#state = "text";

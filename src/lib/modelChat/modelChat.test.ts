@@ -149,6 +149,18 @@ describe("thoughts are no text", () => {
     expect(read(spoken("Okay\n</think>\nYes"), known)).toMatchObject({ text: "Yes", thinking: "Okay\n" });
     expect(read(spoken("Just yes."), known).text).toBe("Just yes.");
   });
+
+  test("whether a model begins with them is what its latest answer has shown", () => {
+    const models = new Set<string>();
+    const hear = (text: string) => {
+      const reader = new ReplyReader({ startsThinking: models.has("a") });
+      const parts = [...reader.push(spoken(text)), ...reader.end()];
+      reader.noteStart(models, "a");
+      return parts.some((part) => "thinking" in part);
+    };
+    expect(["Yes.", "Hm\n</think>\nYes.", "Hm\n</think>\nYes."].map(hear)).toEqual([false, true, true]);
+    expect(["Yes.", "Yes."].map(hear)).toEqual([true, false]);
+  });
 });
 
 const call = (name: string, args: unknown) => ({ function: { name, arguments: args } });

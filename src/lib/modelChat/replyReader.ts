@@ -195,9 +195,10 @@ export class ReplyReader {
     return /^(tool_calls?|function_call|tool_use)$/.test(this.#finish) && this.#calls.calls().length === 0;
   }
 
-  /** See `startsThinking`. */
-  get opensUnheard(): boolean {
-    return this.#answer.opensUnheard;
+  /** Adds the model to those that begin with unmarked thoughts, or takes it out, as this answer has shown. */
+  noteStart(startThinking: Set<string>, model: string): void {
+    if (this.#answer.opensUnheard) startThinking.add(model);
+    else if (this.#answer.speaksAtOnce) startThinking.delete(model);
   }
 
   /** Nothing came but thoughts, and they have no end. */

@@ -140,7 +140,7 @@ async function* readAnswer<Request extends AskedRequest>(
     signal.throwIfAborted();
     throw error;
   } finally {
-    if (reader.opensUnheard) manners.startThinking.add(request.model);
+    reader.noteStart(manners.startThinking, request.model);
     if (isWhole || reader.hasSpoken || signal.aborted) book(usage(), isWhole);
   }
 }

@@ -25,7 +25,7 @@ export function KeptHereBar({ url, hosts, onChanged }: Props) {
       <span>
         {hosts.length > 0
           ? `An agent opened this page. It wants to reach ${hosts.join(", ")}.`
-          : "An agent opened this page: it reaches this computer only."}
+          : "An agent opened this page: it reaches only this computer and the hosts that you have allowed."}
       </span>
       {hosts.length > 0 && <Button onClick={thenLoad(() => agreeToHosts(hosts))}>Allow</Button>}
       {isKept && (

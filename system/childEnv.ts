@@ -22,7 +22,7 @@ const SECRET_ENV_PATTERNS: readonly RegExp[] = [
   /^KIMI_/i,
   /^CSC_(LINK|KEY_PASSWORD)$/i,
   /^APPLE_(ID|APP_SPECIFIC_PASSWORD|TEAM_ID|API_KEY|API_ISSUER)$/i,
-  // Of password managers that are unlocked.
+  // These open password managers.
   /^(BW|OP)_SESSION/i,
   /AUTH_CONFIG/i,
   /(_(PWD|PASS|PAT|AUTH|KEY|DSN|COOKIE)|^SSHPASS|PASSPHRASE|CONNECTION_?STRING)$/i,

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 
-/** Also true for a process of another user. */
+/** Whether the process lives, also one of another user. */
 export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);

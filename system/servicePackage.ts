@@ -53,7 +53,7 @@ export class ServicePackage {
   async #pack(): Promise<string> {
     const changedAt = Math.round(await newestChange(SOURCES));
     const packed = await stat(this.archive).catch(() => null);
-    // It bears the time of its sources: an update may bring some that are older than the former ones' archive.
+    // The archive bears the time of its sources: an update may bring some that are older than the former archive.
     if (Math.round(packed?.mtimeMs ?? 0) !== changedAt) {
       await mkdir(path.dirname(this.archive), { recursive: true, mode: 0o700 });
       await promisify(execFile)(process.execPath, [PACKER, this.archive], {

@@ -17,7 +17,7 @@ export interface ProxySettings {
   no_proxy: string;
 }
 
-/** As curl understands them: a proxy may be named without "http://". Empty for none, or one of another kind. */
+/** Reads the variables as curl does: a proxy may be named without "http://". Empty for none, or one of another kind. */
 export function proxySettings(env: NodeJS.ProcessEnv): ProxySettings {
   const read = (...names: string[]) => {
     const named = names.map((name) => env[name]).find(Boolean) ?? "";
@@ -54,7 +54,7 @@ const wayTo = (address: string | URL): Way => {
 const agents = new Map<Way, Promise<EnvHttpProxyAgent>>();
 let isWatched = false;
 
-/** So often the time is looked at. A process that wasn't there for so much longer has slept with its computer. */
+/** Pause between two looks at the clock. When far more time has passed, the computer was asleep. */
 const LOOK_MS = 2000;
 const SLEPT_MS = 15_000;
 

@@ -116,7 +116,7 @@ const FILE_ARRIVAL_MS = 10 * 60_000;
 
 const EXPOSED_HEADERS = "x-request-id,x-varo-provider,x-varo-model,x-varo-route,x-varo-tier";
 
-/** They check a secret in the address or a signature before they make anything of a body. */
+/** Addresses for other services. Each checks a secret in the address or a signature before it makes anything of a body. */
 const HOOKS = "/hooks/*";
 
 export function createApp(services: Services): App {

@@ -79,7 +79,7 @@ const settingsFile = z.object({
       app: z
         .object({
           id: z.union([z.string(), z.number()]).transform(String),
-          /** Its name in GitHub's addresses. */
+          /** The app's name in GitHub's addresses. */
           slug: z.string().regex(/^[\w-]+$/),
           private_key: z.string().startsWith("-----BEGIN"),
           /** GitHub signs the events with it that it sends to "/hooks/github". Empty: they are asked for. */

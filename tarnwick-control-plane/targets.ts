@@ -90,7 +90,7 @@ const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   "data-object": (db, account, id) => ({ within: requireObject(db, account, id).type.id }),
   "data-source": alone((db, { tenantId }, id) => requireSource(db, tenantId, id)),
   course: alone(requireCourse),
-  /** Also by the end of its address for cloning. */
+  /** Finds a repository by its id, or by the end of its address for cloning. */
   repository(db, account, id) {
     const [tenant = "", slug] = id.split("/");
     const found = slug ? requireAddressed(db, account, tenant, slug) : requireRepository(db, account, id);
@@ -104,7 +104,7 @@ const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   automation: alone(requireAutomation),
 };
 
-/** Also decides who may read a text that was copied out of the thing. What lies on somebody's computer isn't known. */
+/** Decides who may open a thing, and read a text that was copied out of it. What lies on somebody's computer isn't known here. */
 export function mayOpen(db: Database, account: Account, { kind, id }: Target): boolean {
   if (isLocalKind(kind)) return true;
   try {

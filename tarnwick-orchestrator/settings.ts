@@ -28,7 +28,7 @@ export interface ServiceSettings {
   origins: string[];
   /** The service ends when this process is gone. */
   parentPid: number | null;
-  /** And when nobody has asked it for anything for so long, and no agent is at work; null: never. */
+  /** The service also ends when nobody has asked for anything for so long and no agent is at work; null: never. */
   restMs: number | null;
 }
 

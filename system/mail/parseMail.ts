@@ -32,9 +32,9 @@ export const isForged = (mail: ParsedMail): boolean =>
   headerOf(mail, "authentication-results").some((value) => /\bdmarc=fail\b/i.test(value));
 
 export interface ShownPage {
-  /** Its pictures are named "cid:0@page", "cid:1@page" and so on. */
+  /** The page; its pictures are named "cid:0@page", "cid:1@page" and so on. */
   html: string;
-  /** As "data:" addresses. Those that the page doesn't name belong below it. */
+  /** Pictures as "data:" addresses. Those that the page doesn't name belong below it. */
   pictures: string[];
   isCut: boolean;
 }
@@ -157,7 +157,7 @@ export function shownPage(html: string, attachments: readonly Attachment[], limi
 
 const isPicture = ({ contentType }: Attachment) => /^image\/[\w.+-]+$/.test(contentType);
 
-/** So telephones send photos: one after the other between the lines, which no page names. */
+/** Telephones send photos between the lines of a text, without a page that names them. */
 const isAmongTexts = ({ contentDisposition, related }: Attachment) =>
   contentDisposition === "inline" && !related;
 

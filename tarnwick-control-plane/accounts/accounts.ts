@@ -66,10 +66,10 @@ export const listMembers = (db: Database, tenantId: string) =>
 
 const CONFIRMED = "a.tenant_id = ? AND (a.role = 'owner' OR a.email_confirmed = 1) ORDER BY a.rowid";
 
-/** Those whose address is surely theirs: only they get what was meant for it before they came. */
+/** Accounts whose address is surely theirs: only they get what was meant for it before they came. */
 export const listConfirmed = (db: Database, tenantId: string) =>
   db.all<Account>(`${MEMBER} AND ${CONFIRMED}`, tenantId);
-/** The same of those who have left. */
+/** People who have left, and whose address was surely theirs. */
 export const listFormerConfirmed = (db: Database, tenantId: string) =>
   db.all<Account>(`${ACCOUNT} WHERE a.ended_at IS NOT NULL AND ${CONFIRMED}`, tenantId);
 

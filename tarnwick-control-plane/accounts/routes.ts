@@ -77,7 +77,7 @@ function mountDeviceApi(app: App, { db }: Services): void {
 }
 
 function mountProfile(app: App, { db, live, git }: Services): void {
-  /** Also where hosted repositories are found: "<workspace>/<repository>", over SSH at a port of its own. */
+  /** Tells who is signed in, and where hosted repositories are: "<workspace>/<repository>", over SSH at a port of its own. */
   app.get("/v1/auth/me", (c) => {
     const { id, name, email, tenantId } = c.var.account;
     return c.json({ id, name, email, tenant_id: tenantId, git_ssh_port: git.sshPort });

@@ -97,7 +97,7 @@ export const listGrants = (db: Database, accountId: string) =>
     Date.now(),
   );
 
-/** Also what a computer that has just signed in could still have its tokens with once more. */
+/** Ends the sign-in, and what a computer that has just signed in could fetch its tokens with once more. */
 export const revokeGrant = (db: Database, accountId: string, grantId: string): void =>
   db.transaction(() => {
     db.run("DELETE FROM device_tickets WHERE account_id = ? AND id = ?", accountId, grantId);

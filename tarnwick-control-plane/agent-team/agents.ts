@@ -95,7 +95,6 @@ export const keepsAgent = (db: Database, account: Account, id: string): boolean 
   can(db, account, "manager") ||
   db.get("SELECT 1 FROM run_agents WHERE id = ? AND hired_by = ?", id, account.id) !== undefined;
 
-/** As the application shows it. */
 export const describeAgent = (db: Database, agent: Agent): TeamMember => ({
   ...agent,
   spent_this_month_usd: spentThisMonth(db, { agentId: agent.id }),

@@ -31,7 +31,7 @@ export function defineIncoming(services: Services): void {
   const react = async (automation: Automation, told: Told) => {
     if (told.from === "slack") await reactToSlack(services, automation, told.event);
     else {
-      // It may have got another name since.
+      // The repository may have got another name since.
       const repository = automation.githubRepository ?? told.repository;
       await reactToGithub(services, [automation], repository, told.event);
     }

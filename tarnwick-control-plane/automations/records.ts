@@ -126,7 +126,7 @@ export function requireAutomation(db: Database, account: Account, id: string): A
   return automation;
 }
 
-/** Those that are on and wait for such an event. */
+/** The automations that are on and wait for such an event. */
 export const listWaiting = (db: Database, tenantId: string, trigger: Trigger): Automation[] =>
   db
     .all<Row>(`${AUTOMATION} AND enabled = 1 AND tenant_id = ? AND trigger = ?`, tenantId, trigger)
@@ -185,7 +185,6 @@ export function noteRepositoryName(db: Database, id: number, name: string): void
   );
 }
 
-/** As the application reads it. */
 export const toRecord = (automation: Automation) => {
   const { id, name, prompt, trigger, cron, enabled, runCount, lastRunAt, problem } = automation;
   return {

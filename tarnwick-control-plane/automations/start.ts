@@ -17,14 +17,14 @@ export type Answer = { to: "slack"; teamId?: string; channel: string; thread?: s
 
 /** What an automation was waiting for. */
 export interface Occasion {
-  /** The same when a service tells it again. */
+  /** Names the occasion: the key is the same when a service tells of it again. */
   key: string;
   subject: string;
   /** Written by others, who must not steer the agent. */
   data?: QuotedText[];
   /** Commits go onto this branch. */
   branch?: string | undefined;
-  /** Else they go onto a new one that begins at this one, and is proposed for it. */
+  /** Without `branch`, the work goes onto a new branch that begins at this one, and is proposed for it. */
   beginsAt?: string | undefined;
   /** Whose own work made this happen: a run, or agents elsewhere. */
   after?: string | undefined;
@@ -34,7 +34,7 @@ export interface Occasion {
   /** What the agent has to know of how its result is told. */
   howToAnswer?: string | undefined;
   source: string;
-  /** It was said where not everybody may read it: the run is its owner's alone. */
+  /** The words come from where not everybody may read them: the run is its owner's alone. */
   isClosed?: boolean;
 }
 

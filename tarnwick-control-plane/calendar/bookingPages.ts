@@ -151,7 +151,7 @@ export interface Visitor {
   address: string;
 }
 
-/** The same form sent twice, as after two quick presses or an answer that got lost, is one booking. */
+/** Finds the booking that the same form has made: sent twice, as after a lost answer, it is one booking. */
 export const findSentBooking = (
   db: Database,
   { id }: BookingPage,

@@ -63,7 +63,7 @@ export function addDocument(db: Database, stackId: string, document: NewDocument
   return { key, title, url, chunks: passages.length, redacted: removed };
 }
 
-/** The same page or text added again replaces itself. */
+/** Names a text by its content, so that one that is added again replaces itself. */
 const contentKey = (content: string) =>
   `d-${createHash("sha256").update(content).digest("hex").slice(0, 24)}`;
 

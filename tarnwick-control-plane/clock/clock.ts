@@ -38,7 +38,7 @@ export interface Clock extends Background {
   at(kind: string, key: string, when: Date, payload?: unknown): void;
   /** `cron`: five fields, in UTC. Said again with the same schedule, it keeps a time that was missed. */
   every(kind: string, key: string, cron: string, payload?: unknown): void;
-  /** Its next time is now, or once more when it is just running. */
+  /** Makes now the next time of the key. One that is just running runs once more. */
   hurry(kind: string, key: string): void;
   cancel(kind: string, key: string): void;
   /** Works off all that is due until then, at once. */

@@ -198,7 +198,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
           folder,
           signal: AbortSignal.any([job.signal, closed.signal]),
         }).catch(async (error: unknown) => {
-          // Otherwise this process ends, and goes on with the run later.
+          // When only this process ends, the next one goes on with the run.
           const isOver = !job.signal.aborted || findRun(db, id)?.state === "cancelled";
           if (isOver && !closed.signal.aborted && !(error instanceof KeptBack))
             await pushLeft(services, account, desk.outlive(), environment, folder).catch(() => {});

@@ -20,7 +20,7 @@ export type Trouble = Problem | { kind: "untaken"; reason: string } | { kind: "l
 export const leaksText = (leaks: readonly Leak[]): string =>
   leaks.map(({ name, files }) => `${name} in ${files.join(", ")}`).join("; ");
 
-/** As a step for its user, and in words for the agent. */
+/** Tells of the trouble as a step for the user, and in words for the agent. */
 function describe(trouble: Trouble): { step: string; shown: string; text: string } {
   if (trouble.kind === "conflicts") {
     const shown = trouble.files.join(", ");

@@ -15,7 +15,7 @@ export interface RunDesk {
   run(): Run;
   /** All credentials that the run was ever given: they may still stand in its files. */
   secrets: readonly RunSecret[];
-  /** Without them. */
+  /** The text without the secrets. */
   hide(text: string): string;
   tell: Tell;
   /** Changes the record, unless the run was stopped. */
@@ -29,14 +29,14 @@ export interface RunDesk {
   listen(say: Listener["say"]): Promise<void>;
   /** While the files can be looked at. */
   show(readFiles: (() => Promise<Run["changes"]>) | null): void;
-  /** For the last that is done after a stop. It ends once somebody has set the run going again. */
+  /** A desk for the last work after a stop. It ends once somebody has set the run going again. */
   outlive(): RunDesk;
 }
 
 /** What others can ask of a run while it is at work. */
 export interface AtWork extends Listener {
   readFiles: (() => Promise<Run["changes"]>) | null;
-  /** Without the run's credentials. */
+  /** The value without the run's credentials. */
   hidden<T>(value: T): T;
   ended: Promise<unknown>;
 }
@@ -90,7 +90,7 @@ export function createDesk(options: DeskOptions, isOver = false): RunDesk {
           id,
         );
       }),
-    // As it is: nobody is shown it, and the work needs the true names of branches and files.
+    // Nothing is hidden in this: nobody is shown it, and the work needs the true names of branches and files.
     progress: (changes) =>
       write(() => {
         const progress = JSON.stringify({ ...run().progress, ...changes });

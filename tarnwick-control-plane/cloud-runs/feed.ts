@@ -9,7 +9,7 @@ export interface Feed {
   follow(id: string, signal: AbortSignal, mayGoOn: () => boolean): AsyncGenerator<object>;
 }
 
-/** So long without a word, and what stands between may close the connection. */
+/** After a longer silence, proxies on the way may close the connection. */
 const KEEP_OPEN_MS = 20_000;
 
 /** `isAtWork`: a run that was stopped still brings away what it has. */

@@ -95,7 +95,7 @@ export async function prepareFiles(
   desk.progress({ isPrepared: true });
 }
 
-/** Those that can't be had are named, to the user and to the agent. */
+/** Brings the submodules into the run. Those that can't be had are named, to the user and to the agent. */
 async function layOutSubmodules(
   services: RunServices,
   account: Account,

@@ -140,9 +140,9 @@ const commentsReply = z.array(
 );
 
 const FAILED = ["failure", "timed_out", "error"];
-/** Its checks tell nothing but that they failed: the reason stands in the log. */
+/** The service whose checks only tell that they failed: the reason stands in the log. */
 const ACTIONS = "github-actions";
-/** So that the other news have room beside them. */
+/** Logs are cut to this length, so that other news have room beside them. */
 const LONGEST_LOG = 3000;
 async function readGithub(
   services: RunServices,
@@ -216,7 +216,7 @@ async function readGithub(
     .filter(isHeard)
     .map(({ id, body, path, line }) => ({ key: `comment ${id}`, text: placeOf(path, line) + (body ?? "") }));
   const verdicts = reviews
-    // Its author sees a review before it is sent.
+    // A pending review is shown to its author alone, and isn't sent yet.
     .filter((review) => isHeard(review) && review.body && review.state !== "PENDING")
     .map(({ id, body }) => ({ key: `review ${id}`, text: body ?? "" }));
   const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];

@@ -19,7 +19,7 @@ const NO_CHECKS =
 const QUIET = `It has had nothing to do on its pull request for ${LONGEST_QUIET_DAYS} days, and watches it no longer. Write to it if it should.`;
 const ENOUGH = `It has seen to its pull request ${MOST_FIXES} times by itself. There is something new again: write to the agent if it should go on.`;
 
-/** As much as one message takes, and at least one of them: the others come with a later look. */
+/** As many news as one message takes, and at least one of them: the others come with a later look. */
 function takeFitting(items: PullNews["items"]): PullNews["items"] {
   let length = 0;
   const end = items.findIndex(({ text }) => {

@@ -18,7 +18,7 @@ const nameOf = (services: ReaderServices, address: string): string => {
   return github ? `${github.owner}/${github.name}`.toLowerCase() : address;
 };
 
-/** Those that are hosted elsewhere: closed until it is known who may read them. */
+/** The repositories that are hosted elsewhere: closed until it is known who may read them. */
 export const namesOutside = (services: ReaderServices, addresses: readonly string[]): string[] =>
   addresses.filter((url) => !findHosted(services.db, url)).map((url) => nameOf(services, url));
 

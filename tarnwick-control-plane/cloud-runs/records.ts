@@ -132,7 +132,7 @@ export interface RunRequest {
   ownBranch?: boolean | undefined;
   /** The address of that pull request. */
   pullUrl?: string | undefined;
-  /** Its words come from a conversation that isn't everybody's: nobody else sees the run. */
+  /** The prompt comes from a conversation that isn't everybody's: only the owner sees the run. */
   isClosed?: boolean | undefined;
   /** What had it started, for whoever waits for its end. */
   cause?: { kind: string; id: string } | undefined;
@@ -168,7 +168,7 @@ export interface Progress {
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */
   task?: string;
-  /** It has not answered yet: what else it is told comes on top, also when it is interrupted. */
+  /** The agent has not answered its task yet: what else it is told comes on top, also when it is interrupted. */
   isAtTask?: boolean;
   /** How often the pull request set it going since somebody wrote to it, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
@@ -368,7 +368,7 @@ export const addStep = (db: Database, runId: string, { step = "", content, paylo
 export const saveTask = (db: Database, runId: string, text: string) =>
   db.run("UPDATE agent_run_steps SET content = ? WHERE run_id = ? AND step = 'user'", text, runId);
 
-/** As the application reads it; `steps`: how many of them, from the first on. */
+/** The run for the application. `steps`: how many steps, from the first on. */
 export const toRecord = (
   { db, files, address }: Pick<Services, "db" | "files" | "address">,
   run: Run,

@@ -151,7 +151,7 @@ interface Task {
   environment: RunEnvironment | null;
   site: Site;
   mend(): Promise<void>;
-  /** Also ends what the agent does when nothing is left to spend. */
+  /** Ends the agent's turn with the run, and when nothing is left to spend. */
   turnSignal: AbortSignal;
   trouble: Trouble | null;
 }

@@ -74,7 +74,7 @@ function openText(db: Database, id: string): OpenText {
   return text;
 }
 
-/** As everybody has it once all updates have arrived. */
+/** The text that everybody has once all updates have arrived. */
 export const readText = (db: Database, id: string): string => openText(db, id).doc.getText("body").toString();
 
 export function addUpdate(db: Database, id: string, update: Uint8Array): void {

@@ -72,7 +72,7 @@ export function requireFolder(db: Database, account: Account, id: string, needed
 export const renameFolder = (db: Database, id: string, name: string) =>
   db.run("UPDATE drive_folders SET name = ? WHERE id = ?", name, id);
 
-/** Its files go to the trash. There is none for documents, so they have to be deleted one by one. */
+/** Puts the folder's files into the trash. Documents have none, so they have to be deleted one by one before. */
 export function deleteFolder(db: Database, account: Account, id: string): void {
   const inside = itemsInside(db, id);
   const folders = inside.filter((item) => findName(db, item) !== undefined);

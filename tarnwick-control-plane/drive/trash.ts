@@ -141,7 +141,7 @@ function placeFor(db: Database, account: Account, folderId: string | null): stri
 
 /** Makes an item of it again, with its owner and all whom it was shared with. */
 function bringBack(db: Database, account: Account, id: string, { owner_id, parent_id, shares }: TrashedItem) {
-  // Also of somebody who has left the workspace since.
+  // The owner may have left the workspace since.
   const owner = { id: owner_id, tenantId: account.tenantId };
   addItem(db, { id, owner, parentId: placeFor(db, account, parent_id) });
   for (const { sharedWith, level, givenBy } of JSON.parse(shares) as Share[])

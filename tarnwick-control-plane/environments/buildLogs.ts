@@ -42,7 +42,6 @@ export function mayReadLog(
   }
 }
 
-/** As the application reads it. */
 export const toReply = (services: Services, account: Account, build: Build): EnvironmentBuild => ({
   id: build.id,
   kind: build.kind,

@@ -32,7 +32,7 @@ interface RunOrigin {
   repoUrl: string;
 }
 
-/** As it was when the run began, whatever has become of it since. Its credentials are today's. */
+/** The environment as it was when the run began, but with today's credentials. */
 export async function environmentForRun(
   services: EnvironmentServices,
   account: Account,
@@ -66,7 +66,7 @@ export async function isClonedPersonally(
   return accesses.some((access) => access?.isPersonal);
 }
 
-/** It holds what is in every repository. Fails for whoever may not read one of them. */
+/** Whether the run can start from the build, which holds all repositories. Fails for whoever may not read one of them. */
 export function isBuildFor(
   services: Pick<Services, "db" | "vault" | "ownAddress">,
   account: Account,

@@ -128,7 +128,7 @@ function toEnvironment(db: Database, { is_default, archived, spec, ...row }: Row
   };
 }
 
-/** Those that were made last come first; with the archived ones. */
+/** All environments, also archived ones, the newest first. */
 export const listEnvironments = (db: Database, account: Account): CloudEnvironment[] =>
   db
     .all<Row>(`${ENVIRONMENT} ORDER BY e.created_at DESC, e.rowid DESC`, account.tenantId)

@@ -22,7 +22,7 @@ export const keepsEnvironment = (db: Database, { role, id: accountId }: Account,
     accountId,
   ) !== undefined;
 
-/** Its commands run in clones of its repositories, with its credentials among their variables. */
+/** Whoever changes an environment has commands run in clones of its repositories, with its credentials as variables. */
 export function mayChange(
   db: Database,
   account: Account,

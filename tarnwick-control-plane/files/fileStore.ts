@@ -83,7 +83,7 @@ export interface FileStore extends Background {
    * and stays signed in where the address was asked for.
    */
   downloadUrl(id: string, reader: string): string;
-  /** The same for whoever may read the file, once it has passed the check. */
+  /** The file's address, for whoever may read it and once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
   /** Whether an address that was made for this reader still opens the file. */
   isOpenTo(id: string, reader: string): boolean;

@@ -146,6 +146,6 @@ const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id);
 export const listAbandoned = (db: Database) =>
   idsOf(db.all("SELECT id FROM files WHERE status = 'pending' AND expires_at < ?", Date.now()));
 
-/** Those that were on their way when the control plane stopped. */
+/** Files that were on their way when the control plane stopped. */
 export const listBroken = (db: Database) =>
   idsOf(db.all("SELECT id FROM files WHERE status = 'pending' AND ticket_hash IS NULL AND has_arrived = 0"));

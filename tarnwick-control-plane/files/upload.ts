@@ -3,7 +3,7 @@ import { pipeline } from "node:stream/promises";
 import { Busboy, type BusboyHeaders } from "@fastify/busboy";
 import { failure } from "../shared/errors.ts";
 
-/** Then the sender is gone without a word, as after its computer went to sleep. */
+/** After so long a silence, the sender has gone without a word, as when a computer goes to sleep. */
 const SILENCE_MS = 60_000;
 
 /**

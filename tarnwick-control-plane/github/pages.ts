@@ -3,7 +3,7 @@
 /** Asks for a path below the repository. */
 export type AskRepository = (path: string) => Promise<Response>;
 
-/** As many as GitHub puts on one. */
+/** GitHub puts no more on one page. */
 const PAGE_SIZE = 100;
 
 export async function listAll<T>(

@@ -17,7 +17,7 @@ export async function findBranch(folder: string, branch: string): Promise<string
   return found.text.trim() || null;
 }
 
-/** The same for a name that was checked before, of hundreds of repositories at once: git isn't started for each. */
+/** The commit of a branch whose name was checked before. Serves hundreds of repositories at once: git isn't started for each. */
 export async function readBranch(folder: string, branch: string): Promise<string | null> {
   const name = `refs/heads/${branch}`;
   const read = (file: string) =>
@@ -64,7 +64,7 @@ export async function requireBranchName(name: string): Promise<void> {
   if (code !== 0 || name.startsWith("-")) throw failure(422, `“${name}” can't be the name of a branch.`);
 }
 
-/** Those with the newest commits come first. */
+/** The branches, those with the newest commits first. */
 export async function listBranches(folder: string, defaultBranch: string): Promise<CoreBranch[]> {
   const text = await gitLine(folder, [
     "for-each-ref",

@@ -64,7 +64,7 @@ const toRepository = (row: Row): Repository => ({
   empty: row.empty === 1,
 });
 
-/** Those that were pushed to last come first. */
+/** The repositories that the account may read, those that were pushed to last first. */
 export const listRepositories = (
   db: Database,
   account: Account,
@@ -226,7 +226,7 @@ export function changeRepository(
   );
 }
 
-/** Those that everybody may read; the others were nobody else's before. */
+/** Gives the heir the repositories that everybody may read: the others were never open to anybody else. */
 export const inheritRepositories = (db: Database, personId: string, heir: Account) =>
   db.run(
     "UPDATE git_repositories SET owner_id = ? WHERE owner_id = ? AND visibility = 'internal'",

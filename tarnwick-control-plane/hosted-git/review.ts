@@ -82,7 +82,7 @@ export async function bringUpToDate(db: Database, repository: OpenRepository, pu
     savePullState(db, pull.id, "merged", await firstCommitWith(folder, compared, target));
   } else if (!source || !target) saveMissingBranch(db, pull.id);
   else {
-    // Else git would forget the commits of a closed pull request with their branch.
+    // Without this name, git would forget the commits of a closed pull request with their branch.
     await git(folder, ["update-ref", `refs/pulls/${pull.number}`, source]);
     saveComparison(db, pull.id, await compare(folder, target, source));
   }

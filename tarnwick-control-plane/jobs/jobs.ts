@@ -73,7 +73,7 @@ interface JobOptions<Input> {
    * goes on from what was saved last.
    */
   retryAfter?: readonly number[];
-  /** It is done in the name of whoever started it, and ends with their access. */
+  /** The work is done in the name of whoever started it, and ends with their access. */
   endsWithAccess?: true;
   /** Told the reason in the transaction that ends the job as failed, also when nothing of it could run any more. */
   onFailure?(input: Input, reason: string, job: Pick<Job<Input, unknown>, "accountId" | "tenantId">): void;

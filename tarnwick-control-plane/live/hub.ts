@@ -34,7 +34,10 @@ export interface LiveHub {
   recheck(kind: string, itemId: string): void;
   /** The item was deleted. */
   end(kind: string, itemId: string): void;
-  /** The same everywhere, also for transfers and answers under way, and for sign-ins that have ended. It also happens by itself, twice a minute. */
+  /**
+   * Rechecks all items, transfers and answers under way, also for sign-ins that have ended. This happens by itself twice a
+   * minute, too.
+   */
   recheckAll(): void;
   /** The connection that belongs to a ticket. Fails for a used or old one, so that its owner fetches another. */
   open(ticket: string): WSEvents;

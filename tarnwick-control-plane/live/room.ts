@@ -10,7 +10,7 @@ export interface Connection {
   itemId: string;
   canEdit: boolean;
   socket: WebSocket;
-  /** It has shown a sign of life since it was asked for one. */
+  /** The connection has shown a sign of life since it was asked for one. */
   isAlive: boolean;
 }
 

@@ -19,7 +19,7 @@ export interface OutgoingMail {
   calendar?: { method: "request" | "cancel"; content: string };
   /** Id of the message that this answers: mail programs then show both as one conversation. */
   inReplyTo?: string;
-  /** The same each time that it is tried: the mail server may have taken it although its answer didn't come. */
+  /** The mail's id, the same for each try: the mail server may have taken it although its answer didn't come. */
   id?: string;
 }
 

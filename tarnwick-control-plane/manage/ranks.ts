@@ -58,7 +58,7 @@ export function keepApart(db: Database, column: Column): void {
   }
 }
 
-/** The same ranks in the same order, with room between all of them. None gets lower. */
+/** New ranks in the same order, with room between all of them. None gets lower. */
 export function spread(given: readonly number[]): number[] {
   const ranks = [...given];
   for (let place = 1; place < ranks.length; place++) {

@@ -76,7 +76,7 @@ const shortList = (models: readonly string[]): string =>
   models.slice(0, SHOWN_MODELS).join(", ") +
   (models.length > SHOWN_MODELS ? ` and ${models.length - SHOWN_MODELS} others` : "");
 
-/** Its first word is enough: some think for minutes about it. */
+/** Asks the model to say OK. Its first word is enough: some think for minutes about it. */
 async function sayOk(server: ModelServer, model: string, signal: AbortSignal): Promise<void> {
   const request = { model, messages: [{ role: "user" as const, content: "Say OK." }], stream: true };
   const options = { onCutOff() {} };

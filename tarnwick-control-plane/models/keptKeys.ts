@@ -16,7 +16,7 @@ export interface KeptKeys {
   seal(key: string): Promise<string>;
   /** For one that lies readable: waits for no keychain, which may ask the user first. */
   sealAtOnce(key: string): string;
-  /** Also takes one in the clear, as the environment and files written by hand have it. */
+  /** Answers the key. One that lies readable, as in the environment and in files written by hand, is taken as it is. */
   open(kept: string): Promise<string>;
 }
 

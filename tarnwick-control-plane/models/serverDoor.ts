@@ -111,9 +111,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
     reasonOf,
     refusal(reply, reason) {
-      // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
+      // The model server's 401 is about the gateway's key. Passed on, it would read as "you are signed out".
       if (isRefused(reply)) {
-        // Nor is it worth another try, as a 502 would be.
+        // A 502 would make clients try again, in vain.
         const refused = options.isTried ? "this key" : "the key that is set under Settings → Models";
         return failure(424, `The model server ${name} refuses ${refused}. ${reason}`.trim());
       }
@@ -140,7 +140,7 @@ const isRefused = ({ status }: Response) => status === 401 || status === 403;
 const MOST_HOPS = 5;
 const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);
 
-/** Its portal shows the addresses of an older interface, each with a version and a model in it. */
+/** Azure's portal shows the addresses of an older interface, each with a version and a model in it. */
 const AZURE = /\.(openai|cognitiveservices|services\.ai)\.azure\.com$/;
 
 /** Of usual servers that have the interface elsewhere than others: few people type more than the host. */
@@ -154,7 +154,7 @@ const PATHS: Readonly<Record<string, string>> = {
   "openrouter.ai": "/api/v1",
 };
 
-/** Its own interface, which its pages show first, stands beside the common one. */
+/** Ollama's own interface, which its pages show first, stands beside the common one. */
 const OLLAMA_PORT = "11434";
 
 /** What people copy is often the address of one of the calls. */

@@ -13,7 +13,7 @@ import { type Html, page } from "../shared/page.ts";
 /** A browser takes seconds for lists of thousands. */
 const MOST_LISTED = 200;
 
-/** Those that hold most of the searched words come first. */
+/** The options, those that hold most of the searched words first. */
 function options<T extends { id: string }>(
   records: readonly T[],
   labelOf: (record: T) => string,

@@ -237,7 +237,7 @@ export function inheritItems(db: Database, personId: string, heir: Account): voi
       shareItem(db, id, personId, "editor");
       db.run("UPDATE items SET owner_id = ? WHERE id = ?", heir.id, id);
     } else if (ownerOf(db, foldersUpFrom(db, id).at(-1) ?? id) === personId) {
-      // It stays in a folder that the heir can't open.
+      // The item stays in a folder that the heir can't open.
       shareItem(db, id, heir.id, "owner");
     }
   }

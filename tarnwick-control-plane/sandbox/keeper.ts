@@ -104,7 +104,7 @@ function endEverything(): never {
       const environment = readFileSync(`/proc/${pid}/environ`, "utf8").split("\0");
       if (environment.includes(mark)) process.kill(pid, "SIGKILL");
     } catch {
-      // It has ended, or is somebody else's.
+      // The process has ended, or is somebody else's.
     }
   }
   process.exit(0);

@@ -10,7 +10,7 @@ const TOOLCHAINS: Record<string, string[]> = {
   "pkg/tool": ["pkg", "src", "lib", "go.env", "VERSION", "bin/go*"],
   "lib/rustlib": ["lib/{rustlib,librustc*,libLLVM*,libstd*}", "libexec", "bin/{rust,cargo,clippy}*"],
   "bin/javac": ["bin", "lib", "jre", "include", "jmods", "release", "conf/{security,*.properties}"],
-  // Its settings may hold passwords, as may the scripts that Gradle begins with.
+  // Maven's settings may hold passwords, as may the scripts that Gradle begins with.
   "boot/plexus-classworlds*": ["boot", "lib", "conf/logging", "bin"],
   "lib/gradle-*.jar": ["lib", "bin"],
   "{google-chrome,microsoft-edge}": ["."],
@@ -34,7 +34,7 @@ function has(folder: string, mark: string): boolean {
   );
 }
 
-/** Those on the server's PATH come first. */
+/** The installed toolchains, those on the server's PATH first. */
 export function findToolchains(): Toolchain[] {
   const onPath = (process.env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute).map(path.dirname);
   const others = globSync(PLACES, { withFileTypes: true }).filter((entry) => !entry.isFile());

@@ -29,7 +29,7 @@ const LEAST_LIKENESS = 0.45;
 export interface WantedMessages {
   tenantId: string;
   accountId: string;
-  /** As the word index takes them. */
+  /** The searched words in the form that the word index takes. */
   words: string;
   most: number;
 }

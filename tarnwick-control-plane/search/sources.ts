@@ -21,11 +21,11 @@ export interface TextSource {
   target(db: Database, key: string): Target;
   /** A query for the keys of what the reader may open now. */
   readable(reader: Reader): { sql: string; values: SQLInputValue[] };
-  /** The same for one text. */
+  /** Whether the reader may open one text. */
   mayRead(db: Database, reader: Reader, key: string): boolean;
 }
 
-/** Its texts come and go with its rows. */
+/** The changes after which a text is read again, where texts come and go with the rows of a table. */
 const rowsOf = (table: string, columns: string) => [
   { of: table, when: "INSERT", keys: "SELECT new.id" },
   { of: table, when: `UPDATE OF ${columns}`, keys: "SELECT new.id" },

@@ -58,7 +58,7 @@ async function nameInForm(c: Context): Promise<string | undefined> {
  */
 export const answerOnce = (services: Pick<Services, "db" | "vault">) => answerNamed(services, nameInHeader);
 
-/** The same for the forms of pages. */
+/** `answerOnce` for the forms of pages, which name themselves in a field. */
 export const answerFormsOnce = (services: Pick<Services, "db" | "vault">) =>
   answerNamed(services, nameInForm);
 

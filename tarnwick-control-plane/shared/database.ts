@@ -131,7 +131,7 @@ interface Prepared {
   columns: string[];
 }
 
-/** Those that Node.js makes itself have no prototype: to copy them and to write them as JSON takes twice as long. */
+/** Node.js's own records have no prototype: to copy them and to write them as JSON takes twice as long. */
 function toRecord(columns: readonly string[], values: readonly unknown[]): Record<string, unknown> {
   const record: Record<string, unknown> = {};
   columns.forEach((name, index) => {

@@ -20,6 +20,6 @@ export const DISK_FULL =
 export const isDatabaseFull = (error: unknown): boolean =>
   SQLITE_FULL.includes((error as { errcode?: number } | null)?.errcode ?? 0);
 
-/** The same, or a file couldn't be written. */
+/** Whether the database or a file couldn't be written for want of room. */
 export const isDiskFull = (error: unknown): boolean =>
   isDatabaseFull(error) || ["ENOSPC", "EDQUOT"].includes((error as { code?: string } | null)?.code ?? "");

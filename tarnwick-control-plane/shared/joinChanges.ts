@@ -36,7 +36,7 @@ export const mayOpenRecord = ({
 
 type Sent<T> = { [Field in keyof T]?: T[Field] | undefined };
 
-/** The same for some fields of a record; `read` holds them as they were before. */
+/** Joins changes of some fields of a record; `read` holds these as they were before. */
 export const applyChange = <T extends object>(
   now: T,
   { read, ...sent }: Sent<T> & { read?: Sent<T> | undefined },

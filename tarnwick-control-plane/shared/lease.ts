@@ -81,7 +81,7 @@ export function holdLease(db: Database, me: string, work: readonly Background[])
       Promise.all(work.map((part) => part.pause())).then(() => true),
       sleep(LONGEST_PAUSE_MS, false, { ref: false }),
     ]);
-    // Otherwise the next process waits until this one is gone.
+    // Where work is left, the next process waits until this one is gone.
     if (isDone) db.run("DELETE FROM lease WHERE holder = ?", me);
   };
 }

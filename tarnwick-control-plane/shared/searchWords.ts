@@ -10,7 +10,7 @@ const wordsOf = (text: string): string[] => [
   ...new Set(text.toLocaleLowerCase("en").match(/[\p{L}\p{N}]+/gu)),
 ];
 
-/** Those that say what a text is about. */
+/** The words that say what a text is about. */
 export const tellingWords = (text: string): string[] => wordsOf(text).filter((word) => !COMMON.has(word));
 
 /** "printers" and "printer" are the same. */
@@ -23,7 +23,7 @@ export const isSameWord = (one: string, other: string): boolean => {
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu;
 export const withSpaces = (text: string): string => text.replace(UNSPACED, " $& ");
 
-/** As people's messages stand in their index, and what is searched there. */
+/** The form in which the index holds people's messages, and in which they are searched. */
 export const foundWords = (text: string): string => withSpaces(withoutAccents(text));
 
 /** Whether all that was typed into a search field, the last word perhaps half of it, stands in the text. */

@@ -3,7 +3,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Database } from "./database.ts";
 import { failure } from "./errors.ts";
 
-/** Those with a `deleted_at`, in milliseconds. */
+/** Tables with a `deleted_at`, in milliseconds. */
 type Table = "automations" | "data_sources" | "manage_dashboards" | "obs_alerts" | "obs_schedules";
 
 const KEPT_MS = 60 * 60 * 1000;

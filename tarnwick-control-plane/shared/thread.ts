@@ -13,7 +13,7 @@ interface Order {
 type Answer = { id: number; result: unknown } | { id: number; problem: string; isBusy: boolean };
 
 export class ThreadError extends Error {
-  /** The same order may succeed later. */
+  /** Whether the same order may succeed later. */
   readonly isBusy: boolean;
   constructor(message: string, isBusy: boolean) {
     super(message);

@@ -48,7 +48,7 @@ function findUpload(
   return file?.ownerId === account.id && file.module === SPACES_FILES ? file : undefined;
 }
 
-/** The same that no message shows, for an import to use up. */
+/** A file that no message shows yet, for an import to use up. */
 export const findUnsent = (services: Services, account: Account, id: string): StoredFile | undefined =>
   isSent(services.db, id) ? undefined : findUpload(services, account, id);
 

@@ -32,7 +32,7 @@ const findContent = (db: Database, id: number): Content | undefined => {
 export const defineDeleting = ({ db, clock, files }: Services): void =>
   clock.define(CERTAIN, ({ key }) => {
     const id = Number(key);
-    // Its writer may have sent a file again since.
+    // The message's writer may have sent a file again since.
     const unused = findContent(db, id)?.files.filter((file) => !isSent(db, file)) ?? [];
     for (const file of unused) files.remove(file, SPACES_FILES);
     db.run("DELETE FROM spaces_deleted WHERE message_id = ?", id);

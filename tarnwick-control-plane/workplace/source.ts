@@ -257,7 +257,7 @@ function reach(
 
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });
-  // It is cleared away with the run's files, long before it needs tidying up.
+  // The copy is cleared away with the run's files, long before it needs tidying up.
   const args = ["clone", "--quiet", "--bare", "--config=maintenance.auto=false", "--", source.url, copy];
   const clone = () =>
     transfer(path.dirname(copy), args, { environment: source.environment, signal }).catch(
@@ -302,7 +302,7 @@ export async function newestCommit(
   return /^[0-9a-f]+/.exec(text)?.[0] ?? null;
 }
 
-/** As it is now where the repository is kept; empty for one without a commit. */
+/** The repository's present default branch, asked where it is kept; empty for one without a commit. */
 export async function newestDefaultBranch(source: Source, signal: AbortSignal): Promise<string> {
   if (source.hosted) return (await branchesOf(source.hosted.folder)).standard ?? "";
   const ask = ["ls-remote", "--symref", "--", source.url, "HEAD"];

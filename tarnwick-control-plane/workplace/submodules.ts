@@ -17,7 +17,7 @@ interface Submodule {
   url: string;
 }
 
-/** As git reads addresses that begin with "../". */
+/** Resolves addresses that begin with "../" as git does. */
 function resolveAddress(url: string, parent: string): string {
   let [base, rest] = [parent.replace(/\/+$/, ""), url];
   for (let up = /^(\.\.?)\//.exec(rest); up; up = /^(\.\.?)\//.exec(rest)) {
@@ -27,7 +27,7 @@ function resolveAddress(url: string, parent: string): string {
   return rest === url ? url : `${base}/${rest}`;
 }
 
-/** Those of a branch, with whole addresses. */
+/** The submodules of a branch, with whole addresses. */
 export async function listSubmodules(
   runFolder: string,
   branch: string,

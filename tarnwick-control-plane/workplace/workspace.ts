@@ -37,7 +37,7 @@ export interface RunEnvironment {
    * the clones up to date, in place of cloning and setting up. Null: not prepared.
    */
   snapshot: string | null;
-  /** It has credentials that this run doesn't get. */
+  /** The environment has credentials that this run doesn't get. */
   withheld?: boolean;
 }
 

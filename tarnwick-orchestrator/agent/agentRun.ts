@@ -198,7 +198,7 @@ class AgentRun {
     await runToolCalls(message, tools, context);
     this.#history.close(this.#repetition.note(this.#whatWasDone(message, tools)));
     this.#repetition.end(Date.now() - started);
-    // Else the last call would stand there as if it went on.
+    // Without news, the thread would show the last call as if it went on.
     context.emit("status", { label: WORKING });
   }
 

@@ -17,7 +17,7 @@ const BY_NAME = [
   /\/\.tarnwick\/(?!(worktrees|rules|skills|agents|commands|plans|exports|automations|workflows)\/|[^/]+\.(md|log)$)/i,
   // Other programs for the same project start what stands there as soon as they open it, or on their own occasions.
   /\/\.vscode\/(tasks|mcp)\.json$|\/\.mcp\.json$|\/\.claude\/(settings(\.local)?\.json$|hooks\/)/i,
-  // They say where programs are loaded from, or which ones run in place of the usual.
+  // These files say where programs are loaded from, or which ones run in place of the usual.
   /\/(\.npmrc|\.yarnrc(\.yml)?|\.pnpmfile\.[cm]js|bunfig\.toml|\.cargo\/config(\.toml)?)$|\/\.yarn\/(releases|plugins)\//,
   // Language servers start from there, or build the project as soon as these are saved.
   /\/(\.?venv|node_modules\/(\.bin|typescript|(based)?pyright))\//,

@@ -21,7 +21,7 @@ export interface Subagent {
   name: string;
   description: string;
   prompt: string;
-  /** It may change and run nothing. */
+  /** The subagent may change and run nothing. */
   onlyLooks: boolean;
 }
 

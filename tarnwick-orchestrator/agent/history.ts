@@ -280,7 +280,7 @@ export class History {
     if (this.state.writing) this.#record({ writing: null });
   }
 
-  /** So many of the answer's calls are begun. */
+  /** Notes how many of the answer's calls are begun. */
   begin(calls: number): void {
     this.#record({ begun: calls });
   }

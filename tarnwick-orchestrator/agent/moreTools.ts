@@ -20,7 +20,7 @@ const serverOf = ({ shownName = "" }: Tool): string => shownName.split("__")[0] 
 const describe = ({ definition: { function: tool } }: Tool): string =>
   `${tool.name}: ${tool.description ?? ""}\n  arguments: ${JSON.stringify(tool.parameters ?? {})}`;
 
-/** Those that hold the most of the words, the best first. What a name holds counts twice. */
+/** The tools that hold most of the searched words, the best first. What a name holds counts twice. */
 function findTools(tools: readonly Tool[], search: string): Tool[] {
   const words = search.toLowerCase().match(/[\p{L}\d]+/gu) ?? [];
   return tools
@@ -33,7 +33,7 @@ function findTools(tools: readonly Tool[], search: string): Tool[] {
     .map(({ tool }) => tool);
 }
 
-/** As many as fit, but always one. */
+/** Describes as many tools as fit, but always one. */
 function describeWithin(tools: readonly Tool[], tokens: number): string[] {
   const texts = tools.map(describe);
   let taken = 0;
@@ -118,7 +118,7 @@ export function withinLimit(
   ];
 }
 
-/** The same of everything that an agent can use, for a model or its server that takes less than usual. */
+/** As many of all tools as fit, for a model or its server that takes less than usual. */
 export function withinRoom(usable: readonly Tool[], { tools, tokens }: ToolRoom): readonly Tool[] {
   const own = usable.filter((tool) => !tool.shownName && toolName(tool) !== FINDER);
   const servers = usable.flatMap(({ isUntold: _, ...tool }) => (tool.shownName ? [tool] : []));

@@ -70,7 +70,7 @@ export class TerminalRuns {
     this.#stop(this.#startedIn(folder, before));
   }
 
-  /** Also servers and the like that a command has started in the background before it ended. */
+  /** Stops the runs, with servers and the like that a command has started in the background before it ended. */
   #stop(runs: Iterable<CommandRun>): void {
     for (const run of runs) {
       if (run.exitCode === null) run.stop();

@@ -81,7 +81,7 @@ export interface Tool {
   hasOwnView?: boolean;
   /** May run beside its neighbours in the same answer. */
   isParallel?: boolean;
-  /** The same call may get further each time, as "next page" does: what came of it tells. */
+  /** The same call may get further each time, as "next page" does. Only its results then tell whether an agent goes in circles. */
   goesOn?: boolean;
   /** Of a longer result the model gets the beginning and the end, and the name of the file that holds all of it. */
   longest?: number;

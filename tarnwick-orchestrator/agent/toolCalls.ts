@@ -139,7 +139,7 @@ export async function runToolCalls(
     try {
       for (const { kept, show } of started) show(await kept);
     } finally {
-      // Those that are stopped still tell what they have changed by then.
+      // Calls that are stopped still tell what they have changed by then.
       await all;
     }
   }

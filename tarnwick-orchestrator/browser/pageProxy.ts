@@ -17,7 +17,7 @@ import { refuseOtherUsers } from "../../system/tcpOwner.ts";
 import { RequestError } from "../requestError.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
 
-/** They forbid showing the page in a frame. */
+/** Headers that forbid showing the page in a frame. */
 const DROPPED_HEADERS = [
   "content-security-policy-report-only",
   "x-frame-options",

@@ -39,7 +39,7 @@ const FORGET_MS = 5 * 60_000;
 /** The application starts a service again within seconds. What changes later may be the user's. */
 const LEFT_ALONE_MS = 10_000;
 
-/** Also where it isn't UTF-8. undefined: it has no text. */
+/** The file's text, whatever its encoding; undefined for a file that is no text. */
 async function shownText(file: string, state: FileState | null): Promise<string | null | undefined> {
   const text = textOf(state);
   if (text !== undefined || !state || isLink(state.name)) return text;
@@ -75,7 +75,7 @@ export class ChangeRecorder {
     await removeOldFiles(this.#indexes);
   }
 
-  /** Those within a folder that the last look there has found. What changes in them, only a look there can tell. */
+  /** The repositories within a folder that the last look has found. Only a look there can tell what changes in them. */
   repositoriesIn(folder: string): readonly string[] {
     return this.#watched(folder).tree.repositories;
   }
@@ -154,7 +154,7 @@ export class ChangeRecorder {
         other.isShared = true;
         note(around, other);
       }
-    // Those of an earlier command.
+    // These notes are an earlier command's.
     notesOf(watched, owner)?.remove();
     const look = async () => {
       let before: Look;
@@ -321,7 +321,7 @@ export class ChangeRecorder {
     return [...this.#folders].flatMap(([root, watched]) => (isReallyInside(folder, root) ? [watched] : []));
   }
 
-  /** Those that hold some of a folder's files. */
+  /** The watched folders that hold some of a folder's files. */
   #sharing(folder: string, concern: (other: Watched) => boolean = () => true): Watched[] {
     return [...this.#folders].flatMap(([other, watched]) =>
       concern(watched) && shareFiles(folder, other) ? [watched] : [],

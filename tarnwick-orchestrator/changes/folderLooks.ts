@@ -39,7 +39,7 @@ export interface Look {
 export const filesBetween = (before: Look, after: Look): string[] =>
   [...after.files].flatMap(([file, { stamp }]) => (before.files.get(file)?.stamp === stamp ? [] : [file]));
 
-/** Those in no folder are together as well. */
+/** Puts files together by their topmost folder; those in none are together as well. */
 export function byTopFolder(root: string, files: readonly string[]): string[][] {
   const folders = new Map<string, string[]>();
   for (const file of files) {
@@ -66,7 +66,7 @@ export class FolderLooks {
     this.#tree = tree;
   }
 
-  /** Also looks at a file that git may not name. */
+  /** Has the look include a file that git may not name. */
   include(file: string): void {
     this.#edited.set(file, isBehindLink(this.#tree.folder, file));
   }
@@ -99,7 +99,7 @@ export class FolderLooks {
     const tree = this.#tree;
     const time = Date.now();
     const listing = await tree.list();
-    // Those in a repository within are looked at there.
+    // Files in a repository within are looked at there.
     const isApart = (file: string) => tree.repositories.some((repository) => isInside(repository, file));
     const edited = new Map([...this.#edited].filter(([file]) => !isApart(file)));
     const listed = new Set(listing?.files);

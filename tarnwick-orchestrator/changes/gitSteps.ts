@@ -115,7 +115,7 @@ export async function broughtByGit(
     const read = (place: string) => stateInCommit(folder, place, file).catch(() => undefined);
     const [old, next] = [await read(from), await read(to)];
     if (old === undefined || next === undefined) return { state: undefined, commit };
-    // It may have left the files as they were.
+    // A reset may have left the files as they were.
     if (kind === "reset" && next?.name !== end?.name) continue;
     state = moved(state, old, next);
     commit = to;

@@ -10,7 +10,7 @@ import { PutAside } from "./putAside.ts";
 const compress = promisify(deflate);
 const expand = promisify(inflate);
 
-/** As long as the sessions themselves. */
+/** States of files are kept as long as the sessions themselves. */
 const KEPT_DAYS = 60;
 const MAX_BYTES = 4 * 1024 ** 3;
 

@@ -5,7 +5,7 @@ import { idOf } from "./keptFiles.ts";
 
 /** An edit that an agent's call is about to make, with what will be told of it. */
 export interface PlannedEdit {
-  /** Also that of the event that tells of it. */
+  /** Id of the edit, and of the event that tells of it. */
   id: string;
   file: string;
   diff: SessionEventFields<"diff">;

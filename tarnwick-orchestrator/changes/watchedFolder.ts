@@ -66,7 +66,7 @@ export function notesOf({ tree, notes }: Watched, owner: Owner): WorkNotes<Noted
   return known;
 }
 
-/** As soon as something is known of it, so that a kill finds it noted. */
+/** Notes the work on the disk as soon as something is known of it, for the case that this process is killed. */
 export function note(watched: Watched, { owner, look, isShared, writes, disputed }: Work): void {
   if (!look) return;
   const bytes = [...look.files.values()].reduce((sum, { state }) => sum + (state?.content.length ?? 0), 0);

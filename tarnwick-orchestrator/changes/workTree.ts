@@ -19,7 +19,7 @@ export interface Listing {
   stashes: number;
   /** Full paths of all files that aren't as in that commit, the new ones too. */
   files: string[];
-  /** Those of them that the commit doesn't have. */
+  /** The files among these that the commit doesn't have. */
   news: Set<string>;
   /** Full paths of those that lie beside the folder, in the same repository. */
   beside: string[];
@@ -36,7 +36,7 @@ const PATIENCE_MS = 10_000;
 /** Of those in a folder. Each is asked before and after every command. */
 const MOST_REPOSITORIES = 20;
 
-/** Also what was only announced with `git add --intent-to-add`. */
+/** Lines of staged files, also of those that were only announced with `git add --intent-to-add`. */
 const STAGED = /^(?:u |1 [^.]|1 \.A)/;
 
 /** Git has stopped in the middle of something, and knows what it has made of the files by then. */
@@ -54,7 +54,7 @@ export interface Merging {
  */
 export class WorkTree {
   readonly folder: string;
-  /** Its index; what else is noted of the folder lies beside it. */
+  /** An index for this folder alone; what else is noted of the folder lies beside it. */
   readonly index: string;
   /** From the top of the repository to the folder; null while none was found. */
   #prefix: string | null = null;
@@ -73,7 +73,7 @@ export class WorkTree {
     this.index = path.join(indexes, createHash("sha256").update(folder).digest("hex").slice(0, 32));
   }
 
-  /** Those within, submodules too, when git last looked: it doesn't list their files here. */
+  /** Repositories within, also submodules, at git's last look, which doesn't list their files. */
   get repositories(): readonly string[] {
     return this.#repositories;
   }

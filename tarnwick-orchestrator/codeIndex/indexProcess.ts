@@ -14,7 +14,7 @@ import { type Changes, FolderIndex } from "./sync.ts";
 export interface IndexOrder {
   root: string;
   repoId: string;
-  /** Also when the index holds nothing of the repository yet. */
+  /** Indexes the repository also when the index holds nothing of it yet. */
   startsNew: boolean;
   cloud: CloudPlace;
 }

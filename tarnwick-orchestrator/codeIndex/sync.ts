@@ -62,7 +62,7 @@ function* pieces<T>(items: readonly T[], size: number): Generator<T[]> {
   for (let at = 0; at < items.length; at += size) yield items.slice(at, at + size);
 }
 
-/** As much as one request may carry. */
+/** Parts the chunks into batches that one request may carry. */
 function batchesOf(chunks: readonly IndexChunk[]): IndexChunk[][] {
   const batches: IndexChunk[][] = [];
   let size = Number.POSITIVE_INFINITY;

@@ -50,7 +50,7 @@ export const listNames = (args: readonly string[], options?: GitOptions): string
     .split("\0")
     .filter(Boolean);
 
-/** The same command for these files, however many. */
+/** Runs the command for these files, however many. */
 export const gitOnFiles = (
   args: readonly string[],
   names: readonly string[],

@@ -8,7 +8,7 @@ import type { HostLinks } from "../remote/hostLinks.ts";
 import { openDownload, sendTo } from "../remote/sendToHost.ts";
 import { readBody } from "./json.ts";
 
-/** As in the addresses of its folders. */
+/** Names a host as the addresses of its folders do. */
 const hostBody = z.object({ host: z.string().min(1) });
 const linkBody = z.object({ folder: z.string() });
 const portBody = linkBody.extend({

@@ -106,7 +106,7 @@ const LIST_MS = 300;
 const SILENT_MS = 10_000;
 /** Before its first answer it may have to wait for others, as for packages from the network. */
 const SILENT_AT_START_MS = 30_000;
-/** As long as somebody waits for a new name. */
+/** Nobody waits longer for a new name. */
 const SEARCH_PATIENCE_MS = 10_000;
 
 interface ServerEvents {
@@ -118,7 +118,7 @@ interface ServerEvents {
 export interface Renaming extends WorkspaceEdit {
   /** The name stands in files that may mean this one, and would keep it. */
   isPartial?: boolean;
-  /** Those of them that are known, by their addresses. */
+  /** The files that are left out, as far as they are known, by their addresses. */
   left?: string[];
   /** With the new name there would be errors: it is taken, or a word of the language. */
   isTaken?: boolean;
@@ -127,7 +127,7 @@ export interface Renaming extends WorkspaceEdit {
 /** A server that is gone needs to hear of no text: the next one is told of all. */
 const hasEnded = () => {};
 
-/** As editors have it: a byte order mark would move all that stands in the first line. Null without such a file. */
+/** The text as editors have it: a byte order mark would move all that stands in the first line. Null without such a file. */
 const readText = (file: string): Promise<string | null> =>
   readFile(file).then(
     (bytes) => new TextDecoder().decode(bytes),
@@ -169,7 +169,7 @@ function joined(found: readonly Diagnostic[], more: readonly Diagnostic[] = []):
   return [...found, ...more.filter((diagnostic) => !known.has(idOf(diagnostic)))];
 }
 
-/** The same after a change of the text: until the next build has ended, this is all that is known. */
+/** Moves what was found along with a change of the text: until the next build has ended, this is all that is known. */
 function movedAlong(found: readonly Diagnostic[], before: string, after: string): readonly Diagnostic[] {
   const [old, now] = [before.split("\n"), after.split("\n")];
   const firstBelow = old.length - sameEnds(old, now)[1];
@@ -183,7 +183,7 @@ function movedAlong(found: readonly Diagnostic[], before: string, after: string)
   });
 }
 
-/** It works on, and will know more later. */
+/** The server works on, and will know more later. */
 export class BusyError extends Error {}
 
 /** One running language server for one folder. */
@@ -414,7 +414,7 @@ export class LanguageServer {
       now.set(file, text);
       then.set(file, withEdits(text, editsOf(renaming, uri)));
     }
-    // Elsewhere the new name can't meet another one.
+    // In files without the new name, it can't meet another one.
     const checked = [...now].filter(([file, text]) => file === place.file || text.includes(newName));
     const errorsIn = async (texts: ReadonlyMap<string, string>) => {
       let count = 0;
@@ -503,7 +503,7 @@ export class LanguageServer {
     );
   }
 
-  /** As in `return { price }`, which names one after what it holds. */
+  /** Whether the name is a member's as well, as in `return { price }`. */
   async #namesMember(place: TextPlace): Promise<boolean> {
     return JSON.stringify(await this.hover(place)).includes("(property)");
   }
@@ -652,7 +652,7 @@ export class LanguageServer {
       await this.#tellLeftOut(changes);
       this.#tellSaved(changes).catch(() => {});
     } catch {
-      // It has ended; the next one reads the files anew.
+      // The server has ended; the next one reads the files anew.
     }
     this.#events.onNews();
   }
@@ -677,7 +677,7 @@ export class LanguageServer {
     const settings = modules.length > 0 ? (this.#settingsLeavingOut?.(this.#root) ?? []) : [];
     if (settings.length === 0) return;
     if (modules.some(({ type }) => type !== FileChangeType.Changed)) {
-      // It looks for all modules anew when one of its own files is new, or, which takes longer, when its settings are.
+      // The server looks for all modules anew when one of its own files is new, or, which takes longer, when its settings are.
       const { Created, Changed } = FileChangeType;
       const toEvent = (uri: string, type: FileChangeType): FileEvent => ({ uri, type });
       const own = [...this.#texts.keys()].map((uri) => toEvent(uri, Created));
@@ -831,7 +831,7 @@ export class LanguageServer {
       if (this.#texts.has(uri) || (await isKnown(file))) continue;
       if (Date.now() > deadline) return { opened, isPartial: true };
       const text = (await readText(file)) ?? "";
-      // Its answer tells that the server has read what the file belongs to.
+      // An answer tells that the server has read what the file belongs to.
       await this.hover({ file, text, line: 0, character: 0 });
       opened.set(uri, this.#texts.get(uri)?.closing);
     }

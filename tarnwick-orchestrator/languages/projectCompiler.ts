@@ -44,7 +44,7 @@ export function findProjectCompiler(root: string, file = root): ProjectCompiler 
     const manifest = readFileSync(path.join(placeIn(folder), "package.json"), "utf8");
     return { version: String((JSON.parse(manifest) as { version?: unknown }).version), program, folder };
   } catch {
-    // It is just being installed.
+    // The compiler is just being installed.
     return null;
   }
 }
@@ -108,7 +108,7 @@ export function projectCompilerCommand({ program }: ProjectCompiler): ServerComm
     options: {
       tsserver: {
         path: program,
-        // Its own watch loses files that git or an editor replaces, and with them the project.
+        // The server's own watch loses files that git or an editor replaces, and with them the project.
         useClientFileWatcher: true,
         // While the project loads, the second one would rename in a single file what stands in several.
         useSyntaxServer: "never",

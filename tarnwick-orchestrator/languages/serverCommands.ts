@@ -182,7 +182,7 @@ export const findMissingTool = (language: string, root: string, isTrusted: boole
 
 const TYPESCRIPT_SETTINGS = {
   "js/ts": {
-    // Its server would have npm fetch packages for a folder as soon as somebody looks at one of its files.
+    // By default the server has npm fetch packages for a folder as soon as somebody looks at one of its files.
     tsserver: { automaticTypeAcquisition: { enabled: false } },
     // Where a project forbids unused names, its build fails at them.
     reportStyleChecksAsWarnings: false,
@@ -208,7 +208,7 @@ function pythonSettings(
     extraPaths,
     // Tests beside a part import it, and have to follow its names.
     ...(!isAlone && { include: [root] }),
-    // Its default, which ends where anything else is set.
+    // This is the server's default, but only while nothing else is set.
     autoSearchPaths: true,
   };
   // Older versions ask for the second by itself.

@@ -71,7 +71,7 @@ const toolPage = z.object({ tools: z.array(z.unknown()), nextCursor: z.string().
 function readTool(tool: unknown): ServerTool[] {
   if (!isRecord(tool)) return [];
   const { inputSchema, name, title, description, annotations, execution } = tool;
-  // It can only be called in a way that no agent here knows.
+  // Such a tool can only be called in a way that no agent here knows.
   if (isRecord(execution) && execution.taskSupport === "required") return [];
   const input = { properties: {}, ...(isRecord(inputSchema) && inputSchema), type: "object" };
   const read = ToolSchema.safeParse({ name, title, description, annotations, inputSchema: input });

@@ -23,7 +23,7 @@ async function decryptEntry(storage: SafeStorage, entries: Entries, name: string
   }
 }
 
-/** Those of the named secrets that the user keeps in the application. */
+/** The named secrets, as far as the user keeps them in the application. */
 export async function readSecrets(
   file: string,
   storage: SafeStorage,

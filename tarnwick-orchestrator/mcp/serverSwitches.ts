@@ -73,7 +73,7 @@ export class ServerSwitches {
     return off.some(isMeant);
   }
 
-  /** Also for one that is off: its definition may be somebody else's by now. */
+  /** Whether the user has agreed to the server's definition. One that is off may have got somebody else's meanwhile. */
   async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
     return !needsConsent(server) || (await this.#file.read()).accepted.includes(fingerprint(server, root));
   }

@@ -47,7 +47,7 @@ export interface ModelReply extends ModelUse {
   message: AssistantMessage;
   /** The answer stopped at the model's limit. */
   cutOff: boolean;
-  /** It ended to call tools, and called none. */
+  /** The answer ended to call tools, and called none. */
   lacksCalls: boolean;
   /** Name of the model that answered. */
   model: string;
@@ -71,7 +71,7 @@ export class ModelClient {
   readonly #concessions = new Concessions();
   /** Models that begin with thoughts that nothing marks. */
   readonly #startThinking = new Set<string>();
-  /** As told with the last answer, by what the model was asked for as. */
+  /** The counts that came with the last answer, by the name under which the model was asked for. */
   readonly #seenTokens = new Map<string, number>();
 
   constructor(modelsUrl: string, token: string, silenceMs = SILENCE_MS) {
@@ -183,7 +183,7 @@ export class ModelClient {
       for await (const part of readReply(response, reader, onBytes)) tell(part);
       signal.throwIfAborted();
     } catch (error) {
-      // As the gateway books it.
+      // The gateway books a lost answer, too.
       if (reader.hasSpoken || signal.aborted) onLost?.(use());
       throw readingError(error);
     }

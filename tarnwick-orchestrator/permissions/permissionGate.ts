@@ -5,7 +5,7 @@ import type { AllowedCommands } from "./allowedCommands.ts";
 
 /** The agent reads the message as the result of its call. */
 export class PermissionRefused extends Error {
-  /** The same for the user. */
+  /** The refusal in words for the user. */
   readonly shown: string;
 
   constructor(message: string, shown = message) {
@@ -33,7 +33,7 @@ const DECLINED =
 
 export interface CommandPlace {
   absolute: string;
-  /** The same without links. */
+  /** The absolute path behind all links. */
   real: string;
   /** null for the folder of the session, where commands run unless it is said otherwise. */
   shown: string | null;
@@ -79,7 +79,7 @@ export class PermissionGate {
     });
     this.#accept(choice, key);
     if (choice !== "always") return;
-    // It holds for this session either way.
+    // The answer holds for this session, even if it can't be stored.
     await this.#allowed
       .add(place.real, command)
       .catch((error: unknown) => console.warn("[permissions] the command could not be kept:", error));

@@ -73,7 +73,7 @@ export class EventLog {
     for (const listener of [...this.#listeners]) listener(this.lastLine);
   }
 
-  /** Those of the turn, perhaps from an earlier process. */
+  /** The turn's events of this type, perhaps from an earlier process. */
   told<T extends SessionEventType>(type: T): SessionEventOf<T>[] {
     const events = this.#file.read().map((line) => JSON.parse(line) as SessionEvent);
     return events.filter((event) => event.type === type) as SessionEventOf<T>[];

@@ -75,7 +75,7 @@ export class Session {
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
   #finished: Promise<void> = Promise.resolve();
-  /** It is still looked for what an earlier process has left. */
+  /** The session still looks for what an earlier process has left. */
   #isReturning = false;
 
   private constructor(
@@ -208,7 +208,7 @@ export class Session {
     return target;
   }
 
-  /** As it was before the prompt that is at work now: whoever goes on from there knows nothing of that one. */
+  /** The record before the prompt that is at work now: whoever goes on from there knows nothing of that one. */
   settledRecord(): SessionRecord {
     const record = structuredClone(this.#parts.record);
     return this.#isAtWork ? { ...record, status: "completed" } : record;

@@ -65,7 +65,7 @@ export class SessionStore {
 
   /** What comes while the service ends would be cut off at once: its sender keeps it for the next process. */
   #expectOpen(message: string | undefined): void {
-    // Its sender was told that it never came, and has sent it anew under another name.
+    // The message's sender was told that it never came, and has sent it anew under another name.
     if (message && this.#missed.has(message)) throw new RequestError(409, "This message was given up.");
     if (this.#isStopping) throw new RequestError(503, "The agent service is ending.");
   }
@@ -102,7 +102,7 @@ export class SessionStore {
     return this.#add(Session.create(this.#services, this.#folder, record, history));
   }
 
-  /** These end with the service. */
+  /** Commands that agents have left running, and that end with the service. */
   leftRunning(folder?: string): string[] {
     return [...this.#sessions.values()].flatMap((session) => session.leftRunning(folder));
   }

@@ -12,7 +12,7 @@ const MAX_OUTPUT = 512 * 1024 * 1024;
 const answers = new Map<string, { state: string; entries: Promise<string[]> }>();
 const NONE: string[] = [];
 
-/** The same list as long as the file is the same. */
+/** Asks once, and answers the same list as long as the file is the same. */
 export async function answerFor(
   file: string,
   ask: () => Promise<string[]>,

@@ -31,7 +31,7 @@ export async function runAlone(
 ): Promise<Buffer> {
   const options = { ...OUTPUT, cwd: folder, env: { ...commandEnvironment(), ...env }, timeout };
   const running = run("git", args, options);
-  // It may end without having read all.
+  // Git may end without having read all.
   running.child.stdin?.on("error", () => {}).end(input);
   return (await running).stdout;
 }

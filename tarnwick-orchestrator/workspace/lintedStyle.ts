@@ -23,7 +23,7 @@ const NO_STYLE = /\b(?:stylistic\s*:\s*false|noStyle\s*:\s*true)\b/;
 /** Known also where they aren't installed yet. */
 const SHARED_STYLE =
   /^(?:@stylistic|@antfu\/eslint-config|(?:eslint-config-)?(?:airbnb|neostandard|semistandard|standard|xo))(?![a-z])/;
-/** Its style has to be asked for. */
+/** A set of rules whose style has to be asked for. */
 const PLAIN_UNLESS_ASKED = "@nuxt/eslint-config";
 const FORMATTER = /^(?:prettier|(?:@[\w-]+\/)?eslint-(?:config|plugin)-prettier)$/;
 
@@ -45,7 +45,7 @@ function readManifest(folder: string): Manifest {
 const readCode = (file: string) => readFileSync(file, "utf8").replace(COMMENT, "$1");
 const isFile = (file: string) => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 
-/** As settings shorten it: "acme/react" for "eslint-config-acme/react", "@acme" for "@acme/eslint-config". */
+/** The package behind a shortened name in the settings: "acme/react" for "eslint-config-acme/react", "@acme" for "@acme/eslint-config". */
 function packageOf(name: string): string {
   const [first = "", second = ""] = name.split("/");
   if (!first.startsWith("@")) return first.replace(/^(?!eslint-config-)/, "eslint-config-");

@@ -27,7 +27,7 @@ function readEnvironment(text: string): Environment {
   }
 }
 
-/** As a terminal gets it on a desktop: a login has its own start-up files, and not every shell then reads the others. */
+/** Asks for the environment of a terminal on a desktop: a login has its own start-up files, and not every shell reads the others, too. */
 function askShell(shell: string): Promise<Environment> {
   return new Promise((resolve) => {
     const tell = `${quoteShellArg(process.execPath)} -p 'JSON.stringify(process.env)'`;

@@ -65,7 +65,7 @@ function isFolder(target: string): boolean {
   return statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
 
-/** Those of this process. The home folder, or one around it, is no project. */
+/** The folders that were opened in this process. The home folder, or one around it, is no project. */
 const opened = new Set<string>();
 function noteOpened(folders: readonly string[]): void {
   for (const folder of folders.map(realPlace))

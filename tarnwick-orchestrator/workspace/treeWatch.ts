@@ -22,9 +22,9 @@ const SETTLED_MS = 30;
 const MOST_AT_ONCE = 5000;
 const MOST_GONE = 1000;
 const NO_ROOM = ["ENOSPC", "EMFILE", "ENOMEM"];
-/** So often the system is not relied on: it doesn't tell of drives, nor of folders for which it has no watch left. */
+/** Pause between looks without a notice: the system doesn't tell of drives, nor of folders for which it has no watch left. */
 const LOOK_MS = 5000;
-/** Of the time, as much as goes into that. */
+/** Share of all time that may go into these looks. */
 const LOOK_SHARE = 0.05;
 /** Other systems tell by a single watch of all that is in a folder. */
 const NEEDS_EACH = process.platform === "linux";

@@ -33,7 +33,7 @@ export const REFUSE_IN_CONFLICT = `if [ "$(git ls-files --unmerged :/)" ]; then
   echo ${quoteShellArg(IN_CONFLICT)}
   exit 1
 fi`;
-/** Refuses to go on where an operation would do so with other changes than its own. */
+/** Shell text that ends the script while an operation waits, which would go on with other changes than its own. */
 export const REFUSE_WHILE_WAITING = `waiting=$(
 ${OPERATION_SCRIPT}
 )

@@ -212,7 +212,7 @@ export function BrowserPane({ name, request, focusKey = 0, onClose }: BrowserPan
     }
     if (event.key === "Escape") setTyped(shownUrl);
   };
-  /** As in any browser the next key is the page's, unless the button itself was pressed by one. */
+  /** After a click on a button the next key is the page's, as in any browser; not when the button was pressed by a key. */
   const thenPage = (lead: () => void) => (event: MouseEvent) => {
     lead();
     if (event.detail > 0) frame.current?.focus();

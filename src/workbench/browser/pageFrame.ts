@@ -24,7 +24,7 @@ interface PageListener {
 
 export interface PageFrame {
   load(url: string): void;
-  /** As `load`, but a step of the user's: the way back leads to what was typed into the page before. */
+  /** Loads the address as a step of the user's: the way back leads to what was typed into the page before. */
   visit(url: string): void;
   /** A page that is alive keeps its place, and asks by itself; any other one is loaded from this address if it may go. */
   reload(url: string, mayLeave: () => Promise<boolean>): void;
@@ -218,7 +218,7 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
       // Whoever has lost patience with a busy page may be on the way to another one by now.
       const isMeant = () => wanted === before;
       run("0")
-        // It answers before it goes, as the user may be asked first.
+        // The page answers before it goes, as the user may be asked first.
         .then(() => isMeant() && run("setTimeout(() => location.reload())"))
         .catch(async () => {
           if (isMeant() && (await mayLeave()) && isMeant()) void load(url);

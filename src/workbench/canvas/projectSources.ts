@@ -11,7 +11,7 @@ import { isPackageFile, type PackageName, packageNames } from "./codeSurvey/pack
 
 const SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|cjs|py|go|rs|rb|java|s?css)$/i;
 const MAX_PACKAGE_FILES = 2000;
-/** As many as can be read here while somebody waits. */
+/** So many files can be read here while somebody waits. */
 const MAX_READ = 320;
 
 export interface ProjectSources {

@@ -161,7 +161,7 @@ const NewTabButton = () => (
 
 interface ToolProps extends DockPanelProps {
   tab: DockTab;
-  /** It is the tool that an open dock shows. */
+  /** Whether the open dock shows this tool. */
   chosen: boolean;
   asked: boolean;
   /** The dock's place in the window is on the screen. */
@@ -196,7 +196,7 @@ function Tool({ tab, chosen, asked, dockShown, sourceControl: SourceControl, onO
       );
     case "terminal":
     case "ssh":
-      // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.
+      // The terminal takes the focus when it is chosen, not when the user comes back to the view beside the dock.
       return (
         <TerminalPanel
           name={dockTabName(tab)}

@@ -23,7 +23,7 @@ interface ToolInfo {
   icon: IconName;
   label: string;
   shortcut?: string;
-  /** It is opened for something; the menu has nothing to open it for. */
+  /** The tool is opened for something; the menu has nothing to open it for. */
   onRequestOnly?: boolean;
 }
 
@@ -96,7 +96,7 @@ export function getDockTerminals(): DockState {
   return { ...state, tabs };
 }
 
-/** Also of pages that wait to be looked at. */
+/** The addresses of all pages, also of those that wait to be looked at. */
 export const getDockAddresses = (): PaneAddress[] =>
   state.tabs.flatMap((tab) => {
     const pane = dockTabName(tab);
@@ -153,7 +153,7 @@ onWorktreeRemoved((worktree) => {
 /** For work that goes on beside the open folder, as in an agent's own copy of it. */
 export function showTerminalIn(folder: string): void {
   const own = terminalIn(folder);
-  // It was asked for, whichever folder is open by now.
+  // The terminal was asked for, whichever folder is open by now.
   nameTerminals(getWorkspaceRoot());
   if (own) showDockTab(own.id);
   else addDockTab("terminal", { cwd: folder });

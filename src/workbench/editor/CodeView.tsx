@@ -25,7 +25,7 @@ interface CodeViewProps {
   reveal: LineReveal | undefined;
   /** The file's folder is a git repository. */
   inRepository: boolean;
-  /** Its last commit may have changed. */
+  /** Another value means that the file's last commit may have changed. */
   refreshKey: unknown;
   /** There is room for more than the text. */
   hasRoom?: boolean | undefined;

@@ -59,7 +59,7 @@ export function FileView(props: FileViewProps) {
 }
 
 const FAILURES: [status: number, text: string][] = [
-  // Its folder has gone, or is a file now, or a folder has taken its name.
+  // The file's folder has gone or is a file now, or a folder has taken the file's name.
   [400, "There is no file at this place any more."],
   [404, "This file doesn’t exist any more."],
   [413, "This file is too large to open as text."],
@@ -158,7 +158,7 @@ function TextView(props: FileViewProps) {
       })}
       {document && !isReading && <FileNotice document={document} state={state} />}
       {edit && (
-        // It goes on while the user looks at other files.
+        // The edit goes on while the user looks at other files.
         <InlineEdit
           key={edit.of.model.uri.toString()}
           document={edit.of}

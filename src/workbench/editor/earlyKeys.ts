@@ -31,7 +31,7 @@ const MOVES: Record<string, string> = {
   "Control+End": "cursorBottom",
 };
 
-/** As Vim names them. */
+/** Vim's names of keys. */
 const VIM_KEYS: Record<string, string> = {
   Enter: "<CR>",
   " ": "<Space>",

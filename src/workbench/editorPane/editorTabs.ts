@@ -85,7 +85,7 @@ export const goOnAt = ({ lineNumber, column }: IPosition, takesKeys = false): vo
 /** Shows it, while the keys stay where they are. */
 export const lookAtFile = (file: FilePlace): void => view.set((now) => openTab(now, file));
 
-/** As long as nobody has pressed anything in the window, which was just opened or reloaded. */
+/** Stands for a window that was just opened or reloaded, in which nobody has pressed anything yet. */
 const AT_START: LineReveal = { askedAt: 0 };
 
 /** The tabs of the open workspace are shown, and kept for when it is opened again. */

@@ -3,7 +3,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 
-/** Those that are surely gone: what can't be looked up counts as there. */
+/** Finds the files that are surely gone: one that can't be looked up counts as there. */
 export async function findMissingFiles(files: readonly FilePlace[]): Promise<FilePlace[]> {
   const byRoot = Map.groupBy(
     files.filter(({ root }) => root && !isVirtualRoot(root)),

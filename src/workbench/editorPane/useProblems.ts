@@ -11,7 +11,7 @@ export type EditorProblem = Pick<
   "startLineNumber" | "startColumn" | "message" | "severity" | "source"
 >;
 
-/** As the code editor numbers them. */
+/** The code editor's numbers. */
 export const SEVERITY = { error: 8, warning: 4 };
 
 const order = (a: EditorProblem, b: EditorProblem) =>

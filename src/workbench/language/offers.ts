@@ -19,7 +19,7 @@ import { withoutPictures } from "./strangersText.ts";
 
 type Kind = keyof typeof EditorLanguages.CompletionItemKind;
 
-/** As the protocol numbers them, from 1. */
+/** The kinds in the protocol's order, from 1. */
 const KINDS: readonly Kind[] = [
   "Text",
   "Method",
@@ -52,7 +52,7 @@ const KINDS: readonly Kind[] = [
 interface Offer extends EditorLanguages.CompletionItem {
   named: { list: number; index: number };
   place: LspPlace;
-  /** It comes from elsewhere. Then what it adds is needed as soon as it is taken. */
+  /** The name may come from another file: its import is then needed as soon as the offer is taken. */
   mayImport: boolean;
 }
 

@@ -16,7 +16,7 @@ interface RenameController {
 /** The box takes the keys only a moment after it was asked for. */
 function keepNameFor(naming: Promise<unknown>): void {
   const { signal, end, giveTo } = typeAhead();
-  // It marks the old name right after this.
+  // The box marks the old name right after this.
   const give = ({ target }: FocusEvent) => queueMicrotask(() => giveTo(target));
   window.addEventListener("focusin", give, { capture: true, once: true, signal });
   naming.then(end, end);

@@ -24,7 +24,7 @@ const LONG_DELAY_MS = 3000;
 const UNANSWERED_MS = 2000;
 /** Until then the last result stands, so that nothing flickers at each change. */
 const QUICK_MS = 1500;
-/** As the protocol numbers them; hints are no problems. */
+/** The code editor's severities by the protocol's numbers; hints are no problems. */
 const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
 
 function toMarker({ message, range, severity = 1, source }: Diagnostic): editor.IMarkerData[] {

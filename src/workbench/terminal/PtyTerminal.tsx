@@ -7,7 +7,7 @@ import type { TerminalHandle } from "./terminalHandle.ts";
 interface PtyTerminalProps {
   /** Runs as long as the terminal is mounted; a later one is ignored. */
   program: TerminalProgram;
-  /** As soon as it runs. */
+  /** Whether the terminal takes the focus as soon as it runs. */
   takesFocus: boolean;
   openLink(url: string): void;
   ref?: Ref<TerminalHandle>;

@@ -132,7 +132,7 @@ export function startTerminal(
     if (typedAhead) started.write(typedAhead);
     resizing.observe(container);
   };
-  /** Its folder may lie on a drive that comes back. */
+  /** Waits for the terminal's folder, which may lie on a drive that comes back. */
   const startOncePossible = async () => {
     for (let isTold = false; !disposed; await wait(RETRY_MS))
       try {
@@ -143,7 +143,7 @@ export function startTerminal(
         isTold = true;
       }
   };
-  /** Also the way back to another computer, whose line was cut. */
+  /** Starts the program again, also to come back to another computer whose line was cut. */
   function startAgain(text: string): void {
     if (text !== "\r") return;
     isStarting = true;

@@ -11,7 +11,7 @@ export interface HookRequest {
 }
 
 export interface IncomingMessage {
-  /** The same when the service sends the message once more. */
+  /** Names the message: the key is the same when the service sends it once more. */
   key: string;
   sender: string;
   text: string;

@@ -226,11 +226,11 @@ export const mayReadResults = (db: Database, account: Account, taskIds: readonly
     ({ run, starter }) => starter === account.id || findReadableRun(db, account, run) !== undefined,
   );
 
-/** Those of the tasks whose results the account reads when it is shown them. */
+/** The tasks among these whose results the account may read. */
 export const readableResults = (db: Database, account: Account, taskIds: readonly string[]): string[] =>
   taskIds.filter((id) => mayReadResults(db, account, [id]));
 
-/** Of a text that was copied out of a task's result: what the account may read. */
+/** A text that was copied out of a task's result, or what stands in its place for those who may not read that. */
 export const readCopy = (db: Database, account: Account, text: string, taskId: string | null): string =>
   taskId === null || mayReadResults(db, account, [taskId]) ? text : CLOSED_WORK;
 

@@ -125,7 +125,7 @@ async function writeAnswer(
       changeTask(db, task.id, { partial_result: text, progress });
     }
   }
-  // It has cost something all the same, which is booked by now.
+  // An empty answer has cost something all the same, which is booked by now.
   if (!answer.trim()) throw failure(502, "The model gave no answer. Try again.");
 }
 

@@ -89,7 +89,6 @@ export const publishedDefinition = (db: Database, { id, published_version }: Wor
     ? undefined
     : readVersion<WorkflowDefinition>(db, VERSIONS, id, published_version);
 
-/** As the application shows it. */
 export function describeWorkflow(db: Database, workflow: Workflow): DescribedWorkflow {
   const { id, name, description, status, enabled, definition, published_version } = workflow;
   const cron = isLive(workflow) && scheduleOf(db, workflow);

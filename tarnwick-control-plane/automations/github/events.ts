@@ -58,7 +58,7 @@ const workflowRun = z.object({
   head_repository: z.object({ full_name: z.string() }).nullish(),
 });
 
-/** As GitHub sends it; what it lists later has the same payload. */
+/** An event's payload, the same in GitHub's calls and in its later lists. */
 export const githubPayload = z.looseObject({
   action: z.string().optional(),
   sender: person.optional(),

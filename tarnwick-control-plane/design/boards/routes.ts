@@ -161,7 +161,7 @@ export const boardsPart: Group = {
     app.post("/v1/design/boards/:id/restore", valid("json", z.object({ version: z.number().int() })), (c) => {
       const id = c.req.param("id");
       const { version } = c.req.valid("json");
-      // Its name is what people look for by now.
+      // The board keeps its present name, by which people look for it.
       const restore = ({ title }: Board) => ({ ...readBoardVersion(db, id, version), title });
       return c.json(replaceBoard(services, c.var.account, id, restore));
     });

@@ -20,7 +20,7 @@ export interface FlowStep {
   inputs?: string[] | undefined;
 }
 
-/** They fail until the user has set something, and a drafted step has only a text. */
+/** Tools that a draft can't use: they fail until the user has set something, and a drafted step has only a text. */
 const NEED_SETTINGS = ["outpaint", "search_replace", "recolor"];
 
 export async function buildFlow(

@@ -75,7 +75,7 @@ export function findAsset({ db, files }: Services, account: Account, id: string)
   return asset;
 }
 
-/** Those of them that the account may see. */
+/** The assets among these that the account may see. */
 export const findAssets = (
   { db, files }: Services,
   account: Account,

@@ -29,7 +29,7 @@ const KEY = "SELECT id, name, key_type, fingerprint, created_at, last_used_at FR
 export const listSshKeys = (db: Database, account: Account): CoreSshKey[] =>
   db.all<CoreSshKey>(`${KEY} WHERE account_id = ? ORDER BY created_at, rowid`, account.id);
 
-/** As `ssh-keygen -l` prints it. */
+/** The fingerprint that `ssh-keygen -l` prints. */
 const fingerprintOf = (key: Buffer) =>
   `SHA256:${createHash("sha256").update(key).digest("base64").replace(/=+$/, "")}`;
 

@@ -67,7 +67,7 @@ function compareArticles(db: Database, projectId: string, request: string) {
 
 const MOST_PROPOSED = 3;
 
-/** Those that may well answer a request. */
+/** Articles that may well answer a request. */
 export const proposeArticles = (db: Database, projectId: string, request: string): Article[] =>
   compareArticles(db, projectId, request)
     .filter(({ share }) => share >= 0.5)

@@ -43,7 +43,7 @@ export type AssetRelation = keyof typeof ASSET_RELATIONS;
 
 const ASSET = "SELECT id, tag, name, serial, status, assigned_user_id FROM it_assets WHERE tenant_id = ?";
 
-/** Those who don't look after them see what they hold themselves. */
+/** The assets; people who don't look after them see only what they hold themselves. */
 export const listAssets = (db: Database, account: Account, search = ""): ItAsset[] =>
   db
     .all<ItAsset>(

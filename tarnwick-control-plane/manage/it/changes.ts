@@ -36,7 +36,7 @@ export interface IssueChanges {
 
 interface Change {
   field: string;
-  /** As people read it. */
+  /** The new value as people read it. */
   new: string | null;
 }
 

@@ -31,7 +31,7 @@ export const commentMigrations: Migrations = {
   ],
 };
 
-/** As the account may read them. */
+/** The comments that the account may read. */
 export const listComments = (db: Database, account: Account, issueId: string): ItComment[] =>
   db
     .all<Omit<ItComment, "public"> & { public: number; task_id: string | null }>(

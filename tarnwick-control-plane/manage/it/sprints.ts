@@ -82,7 +82,7 @@ export function completeSprint(db: Database, sprint: Sprint, target: Sprint | nu
   });
 }
 
-/** It was completed by a slip: what was unfinished comes back. */
+/** Takes back a completion by mistake: what was unfinished comes back into the sprint. */
 export function resumeSprint(db: Database, sprint: Sprint): void {
   if (sprint.state !== "closed") throw failure(409, `${sprint.name} isn't completed.`);
   requireNoneRunning(db, sprint);

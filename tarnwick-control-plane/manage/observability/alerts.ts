@@ -39,7 +39,7 @@ const COMPARATORS = {
   lte: { sign: "≤", isBelow: true, holds: (value: number, limit: number) => value <= limit },
 } satisfies Record<AlertRule["comparator"], object>;
 
-/** As it is stored; `schedule_id` has a column of its own, since rotations go. */
+/** The rule as it is stored; `schedule_id` has a column of its own, since rotations can be deleted. */
 interface StoredRule extends Omit<AlertRule, "source" | "query" | "schedule_id"> {
   query: RuleQuery;
 }

@@ -159,7 +159,7 @@ export function createRotation(db: Database, account: Account, rotation: NewRota
   );
 }
 
-/** Its alerts page their creators from now on. */
+/** Deletes the rotation. Its alerts page their creators from now on. */
 export function deleteRotation(db: Database, account: Account, id: string): void {
   requireRotation(db, account, id);
   deleteForNow(db, "obs_schedules", id);

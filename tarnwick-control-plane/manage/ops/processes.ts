@@ -40,7 +40,6 @@ type Row = Omit<Process, "steps"> & { steps: string };
 const PROCESS = "SELECT id, tenant_id, account_id, name, steps, sla_hours, schedule FROM ops_processes";
 const toProcess = (row: Row): Process => ({ ...row, steps: JSON.parse(row.steps) });
 
-/** As the application shows it. */
 const describe = ({ id, name, steps, sla_hours, schedule }: Process): ProcessDefinition => ({
   id,
   name,

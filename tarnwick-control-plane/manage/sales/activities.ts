@@ -7,7 +7,7 @@ import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import type { Deal } from "./deals.ts";
 
-/** As the account may read them, newest first, with the mail that was logged on its company and contact. */
+/** The activities that the account may read, newest first, with the mail that was logged on the company and contact. */
 export const listActivities = (
   db: Database,
   account: Account,

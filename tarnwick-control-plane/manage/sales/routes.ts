@@ -131,7 +131,7 @@ function mountDeals(app: App, services: Services): void {
 
   app.delete("/v1/manage/sales/deals/:id", (c) => {
     const deal = requireDeal(db, c.var.account, c.req.param("id"));
-    // Its notes go with it.
+    // The deal's notes, which others may have written, go with it.
     if (deal.owner_id !== c.var.account.id && !can(db, c.var.account, "manager"))
       throw failure(403, "Only the deal's owner and managers can delete it.");
     deleteDeal(db, deal);

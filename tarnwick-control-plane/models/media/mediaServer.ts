@@ -13,7 +13,7 @@ export interface Size {
 
 export interface ImageModel {
   id: string;
-  /** It changes pictures that are sent along. */
+  /** Whether the model can change pictures that are sent along. */
   edits: boolean;
 }
 

@@ -212,7 +212,7 @@ function stillLife(sketch: Sketch): string {
   return wall + table + mug + steam.join("");
 }
 
-/** As lines: a computer without fonts would leave a text out. Each letter is 4 wide and 7 high, with its advance. */
+/** Letters drawn as lines: a computer without fonts would leave a text out. Each is 4 wide and 7 high, with its advance. */
 const LETTERS: Record<string, [path: string, advance: number]> = {
   P: ["M0 7V0H2.2Q4 0 4 1.9T2.2 3.8H0", 6],
   R: ["M0 7V0H2.2Q4 0 4 1.9T2.2 3.8H0M2 3.8L4 7", 6],

@@ -99,7 +99,7 @@ export function describeCourse(db: Database, account: Account, id: string): Varo
   return { ...course, quiz, can_edit, pass_mark: PASS_MARK };
 }
 
-/** It repeats what it was made of, and is for everybody. */
+/** A course repeats the texts that it was made of, and is for everybody: so everybody must be allowed to read them. */
 function requireOpenTexts(db: Database, { tenantId }: Account, { found = [] }: CourseText): void {
   if (!found.some((text) => isClosed(db, everybodyIn(tenantId), text))) return;
   throw failure(

@@ -5,7 +5,7 @@ import type { PackageName } from "./packages.ts";
 import { Tally } from "./tally.ts";
 
 export interface DataFlowModel {
-  /** Those that have files. */
+  /** The lanes that have files. */
   lanes: { lane: DataFlowLane; files: number; modules: { name: string; files: number }[] }[];
   edges: Link<DataFlowLane>[];
 }

@@ -39,7 +39,7 @@ async function* readCsvRecords(text: string): AsyncGenerator<SourceRecord> {
   }
 }
 
-/** As it stands in the file: read as a number it would be another one. */
+/** Keeps a long number as it stands in the file: read as a number it would be another one. */
 const keepLongNumber = (_name: string, value: unknown, { source }: { source?: string } = {}): unknown =>
   typeof value === "number" && source && isTooLong(source) ? source : value;
 
@@ -80,7 +80,7 @@ function mapColumns({ properties }: ObjectType, mapping: Mapping, columns: reado
   return new Map(columns.map((column) => [column, find(column)]));
 }
 
-/** Also says which columns were of no use. */
+/** Finds the property for a column, and says which columns were of no use. */
 function createPropertyFinder(type: ObjectType, mapping: Mapping) {
   const known = new Map<string, ReturnType<typeof mapColumns>>();
   return {

@@ -60,7 +60,7 @@ export function defineSyncs(services: Services): void {
   jobs.define<{ id: string }>(
     SYNC_JOB,
     async ({ tenantId, input: { id } }) => {
-      // It may have been deleted meanwhile.
+      // The source may have been deleted meanwhile.
       const before = db.get<DataSource>(
         "SELECT name, last_status FROM data_sources WHERE id = ? AND deleted_at IS NULL",
         id,

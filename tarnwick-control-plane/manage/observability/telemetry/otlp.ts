@@ -131,7 +131,7 @@ const serviceOf = ({ resource }: Resource): string => {
 
 const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
 
-/** As programs call them that give no number; by our own levels. */
+/** Names of levels in programs that give no number, by our own levels. */
 const NAMED_LEVELS = [
   /^(trace|debug|verbose|fine)/i,
   /^(info|notice)/i,

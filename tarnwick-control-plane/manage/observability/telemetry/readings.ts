@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { type Attribute, keyOf, toMs, toNumber, type Whole } from "./values.ts";
 
-/** So many values lie between two edges; both are alike when the value is known. */
+/** Number of values between two edges, which are alike when the value is known. */
 export type Bucket = [from: number, to: number, count: number];
 
 export interface Amount {

@@ -11,7 +11,7 @@ const MOST_PARTS = 60;
 /** A program that ends delivers once more, right after the last time. */
 const SHORTEST_PAUSE = 10_000;
 
-/** As many deliveries as usually come in that time. */
+/** The number of deliveries that usually come in that time. */
 const countDeliveries = (time: number, pause: number | null): number =>
   pause === null ? 1 : Math.min(MOST_PARTS, Math.max(1, Math.round(time / Math.max(pause, SHORTEST_PAUSE))));
 

@@ -50,6 +50,7 @@ export function IngestKeys({ onChange }: { onChange(): void }) {
         ))}
       </ul>
       <AddForm label="Key name, e.g. production collector" action="Create key" onAdd={create} />
+      {created.length === 0 && <pre className="obs-snippet selectable">{otlpCollectorSnippet("<key>")}</pre>}
       {created.map((key) => (
         <Fragment key={key}>
           <div className="suite-row">

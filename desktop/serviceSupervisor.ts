@@ -165,7 +165,7 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
       child = started;
       const startedAt = Date.now();
       const forget = (code: number | null = null) => {
-        // One that was told to end is forgotten already, and its successor may have started.
+        // A service that was told to end is forgotten already, and its successor may have started.
         if (child !== started) return;
         child = null;
         const comesBack = comeBack(Date.now() - startedAt, code);

@@ -46,7 +46,7 @@ export function createMail(userDataFolder: string, safeStorage: SafeStorage): Ma
     return connections.use(await accounts.login(accountId), action);
   }
 
-  /** For what is the same when it is asked again, over a new connection. */
+  /** Runs an action that may be repeated over a new connection. */
   async function withAnyClient<T>(accountId: unknown, action: (client: ImapFlow) => Promise<T>): Promise<T> {
     return withClient(accountId, action).catch((error: unknown) => {
       if (error instanceof BrokenOffError) return withClient(accountId, action);

@@ -32,7 +32,7 @@ export function createUnfiled(folder: string): Unfiled {
         const failures: unknown[] = [];
         for (const name of names.filter((entry) => entry.endsWith(".eml")).sort()) {
           const file = path.join(placeOf(account), name);
-          // One that the server doesn't take holds up none behind it.
+          // A mail that the server doesn't take holds up none behind it.
           await readFile(file)
             .then((message) => fileOne(client, message))
             .then(() => rm(file, { force: true }))

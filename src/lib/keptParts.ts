@@ -49,7 +49,7 @@ function pairWords(before: readonly string[], after: readonly string[]): [number
   return pairs;
 }
 
-/** Of the places of words and signs. */
+/** Pairs the places of words and signs. */
 function pairTokens(before: readonly string[], after: readonly string[]): [number, number][] {
   const placesOfWords = (tokens: readonly string[]) =>
     tokens.flatMap((token, index) => (isWord(token) ? [index] : []));

@@ -44,11 +44,11 @@ function mergeSurely(texts: Texts, meets: Meets): string | null {
   return merged === fromBelow ? (merged ?? null) : null;
 }
 
-/** For what nobody has asked for. null: the changes touch, or alike lines allow two places. */
+/** Merges without being asked to: null where the changes touch, or alike lines allow two places. */
 export const merge = (before: string, theirs: string, own: string): string | null =>
   mergeSurely([before, theirs, own], touches);
 
-/** For what the user has asked for. null: both have changed the same line, or alike lines allow two places. */
+/** Merges at the user's wish: null where both have changed the same line, or alike lines allow two places. */
 export const mergeAsked = (before: string, theirs: string, own: string): string | null =>
   mergeSurely([before, theirs, own], isWithin);
 

@@ -11,7 +11,7 @@ const PATIENCE_MS = 2000;
 let atWork = 0;
 const waiting: (() => void)[] = [];
 
-/** For what nobody waits for: few at a time, in the order in which they came. */
+/** Runs looks that nobody waits for: few at a time, in the order in which they came. */
 export async function inBackground<T>(look: () => Promise<T>): Promise<T> {
   if (atWork < AT_ONCE) atWork++;
   else await new Promise<void>((resolve) => waiting.push(resolve));

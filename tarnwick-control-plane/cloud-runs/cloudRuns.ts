@@ -77,7 +77,7 @@ const AT_ONCE = 10;
 const SWEEP = "agent-run-files";
 /** A clone and its libraries take much room. Whoever goes on with an older run gets them anew. */
 const FILES_KEPT_MS = 7 * 24 * 3600_000;
-/** Of one that didn't come to its end, nothing else may hold the work. */
+/** The files of a run that didn't come to its end are kept longer: nothing else may hold the work. */
 const UNFINISHED_KEPT_MS = 30 * 24 * 3600_000;
 const LONGEST_PROMPT = 100_000;
 

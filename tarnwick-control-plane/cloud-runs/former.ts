@@ -25,7 +25,7 @@ export function formerWork({ progress, prUrl, request }: Run): Work | null {
   if (progress.work || !branch || !base) return null;
   const known = ground?.known || base.commit;
   const pull = prUrl ?? request.pullUrl;
-  // Of a merged one, the branch was left.
+  // The branch of a merged pull request was left.
   const isLeft = pull === formerPull && earlier > 0;
   return { branch, target: base.branch, known, found: known, earlier, pull: isLeft ? undefined : pull };
 }

@@ -69,7 +69,7 @@ done`;
 export async function tellLeft(site: Site, sender: Sender, desk: RunDesk): Promise<string[]> {
   const { told = [], others = [] } = desk.run().progress;
   const left = await findFiles(site, sender.listWritten());
-  // One that the agent has begun in its own is a folder like any other, but for what its git alone holds.
+  // A repository that the agent has begun within its own is a folder like any other, but for what its git alone holds.
   for (const folder of await findRepositories(site)) {
     if (!isIn(folder, site.place) || others.some((other) => isIn(folder, other))) continue;
     const where = folder === site.place ? "" : ` in ${path.posix.relative(site.place, folder)}`;

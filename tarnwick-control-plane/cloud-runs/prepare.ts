@@ -39,7 +39,7 @@ export function workplaceOf(
   const named = chosen?.spec.repos ?? [];
   const own = named.find(({ url }) => isSameRepository(url, repoUrl));
   const first = own ?? { url: repoUrl, branch: "", path: "" };
-  // One that the environment doesn't name takes the place of its first one, of which nothing is prepared then.
+  // A repository that the environment doesn't name takes the place of its first one, of which nothing is prepared then.
   const others = named.filter((repo) => repo !== (own ?? named[0]));
   const repos: [typeof first, ...typeof others] = [
     { ...first, branch: request.branch || first.branch },

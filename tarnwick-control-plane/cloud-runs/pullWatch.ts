@@ -56,7 +56,7 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
 
   clock.define(KIND, ({ key: id }) => {
     const run = findRun(db, id);
-    // One at work is looked at again when it ends.
+    // A run at work is looked at again when it ends.
     if (!run || isActive(run)) return;
     lookLater(id);
     jobs.start(KIND, { accountId: run.accountId, tenantId: run.tenantId, input: id });

@@ -383,7 +383,7 @@ export const toRecord = (
   ...(run.finishedAt && { finished_at: run.finishedAt }),
   repo_url: run.request.repoUrl,
   ...(run.branch && { branch: run.branch }),
-  // One that is hosted here goes with this control plane's address.
+  // A pull request that is hosted here goes with this control plane's address.
   ...(run.prUrl && {
     pr_url: run.repositoryId ? address() + run.prUrl.slice(run.prUrl.lastIndexOf("/core/")) : run.prUrl,
   }),

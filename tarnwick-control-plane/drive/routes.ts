@@ -65,8 +65,7 @@ const newShare = target.extend({
 /** A document, a file or a folder. */
 const itemIn = ({ doc_id, folder_id }: z.output<typeof target>) => doc_id ?? folder_id ?? "";
 
-/** A share has no id of its own: it is the item and the person. */
-/** Where a link for everybody stands in place of the person. */
+/** A share has no id of its own, but is named by item and person. This stands in place of the person for a link. */
 const LINK = "link-";
 const shareId = (itemId: string, accountId: string) => `${itemId}.${accountId}`;
 

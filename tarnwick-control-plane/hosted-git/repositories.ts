@@ -169,7 +169,7 @@ function requireFreeName(db: Database, account: Account, name: string, except = 
   if (isTaken) throw failure(409, `There is already a repository “${name}”.`);
 }
 
-/** One that leads to nothing of others, nor ever did. */
+/** Finds a name that leads to no repository of others, nor ever did. */
 function freeSlug(db: Database, { id, tenantId }: Account, name: string): string {
   const wanted =
     name

@@ -45,7 +45,7 @@ const SURELY_ALLOWED = 0.9;
 const MAX_SHORTENINGS = 3;
 /** How much smaller than a refused request the next one must be: nobody tells the real limit. */
 const REFUSED_SHARE = 0.6;
-/** Of one answer that comes in parts because the model stops at its limit. */
+/** Further parts of one answer, which are asked for because the model stops at its limit. */
 const MAX_CONTINUATIONS = 3;
 const NO_ANSWER = "The model gave no answer, not even when asked again.";
 const ONLY_THOUGHT =
@@ -53,7 +53,7 @@ const ONLY_THOUGHT =
 const SHORTENED_MESSAGE =
   "Your message is too long for the model's context. The agent sees its beginning and end, and can read the rest in parts.";
 const LONGEST_PAUSE_MS = 30_000;
-/** Of the window, for the tools of servers: the work needs the rest. */
+/** Share of the model's window for the tools of servers: the work needs the rest. */
 const TOOLS_SHARE = 0.3;
 /** Kept free for the model's answer. */
 const reservedTokens = (window: number): number => Math.min(16_000, Math.floor(window * 0.15));
@@ -513,7 +513,7 @@ class AgentRun {
     this.#window = Math.floor(Math.min(known, this.#refusedTokens * REFUSED_SHARE));
   }
 
-  /** Of the next request, as far as it can be told. */
+  /** The tokens of the next request, as far as they can be told. */
   #tokens(): number {
     const news = this.#history.entries.slice(this.#counted.messages);
     return this.#counted.tokens + news.reduce((sum, message) => sum + messageTokens(message), 0);

@@ -8,7 +8,7 @@ import { shorten } from "../../src/lib/shorten.ts";
  * name each other.
  */
 export const KEPT_TEXTS = "/conversation";
-/** Of a line of a file, agents see no more. */
+/** Agents see no more of a file's line. */
 export const LONGEST_LINE = 2000;
 /** In less room, the name of the file would take most of it. */
 const LEAST_WITH_NAME = 250;

@@ -16,7 +16,7 @@ function entryText(message: Message, cut: Cut): string {
   return [text && `[agent] ${text}`, ...calls].filter(Boolean).join("\n");
 }
 
-/** Of a text that must be short, for the latest steps: whoever goes on begins there. */
+/** Share of a shortened text that is for the latest steps: whoever goes on begins there. */
 const LATEST_SHARE = 0.6;
 
 /**

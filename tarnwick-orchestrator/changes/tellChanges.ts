@@ -206,7 +206,7 @@ function tooMany(root: string, before: Look, after: Look): Set<string> {
   return new Set([...flood.flat(), ...lost.flat(), ...(isHalf ? [...come, ...gone] : [])]);
 }
 
-/** Of a file that wasn't among the changed ones: as it was committed, or, if git ignores it, as the first who wrote it has found it. */
+/** The former state of a file that wasn't among the changed ones: as it was committed, or, if git ignores it, as the first who wrote it has found it. */
 const stateBefore = (committed: MaybeState, [first]: readonly FileWrite[]): MaybeState =>
   committed ?? (first ? first.before && stateBeside(first.before, null) : committed);
 

@@ -174,6 +174,6 @@ export function tellUnattended(
   if (changed.length > 0) onUnclear(namesOf(changed.map(nameOf)));
 }
 
-/** Of very many, the folders in which they lie. */
+/** Names the paths, or of very many the folders in which they lie. */
 export const namesOf = (paths: readonly string[]): string[] =>
   paths.length <= MAX_NAMED ? [...paths] : [...new Set(paths.map((path) => path.replace(/\/.*/s, "/")))];

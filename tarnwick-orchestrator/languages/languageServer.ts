@@ -100,11 +100,11 @@ const REPORT_PATIENCE_MS = 8000;
 const REPORT_POLL_MS = 50;
 /** Between the end of a program and the news of it. */
 const ENDING_MS = 1000;
-/** One list of the files that it goes by serves many questions. */
+/** For so long, one list of the files that a server goes by serves all questions. */
 const LIST_MS = 300;
-/** One that does nothing for so long hangs. */
+/** A server that does nothing for so long hangs. */
 const SILENT_MS = 10_000;
-/** Before its first answer it may have to wait for others, as for packages from the network. */
+/** Before its first answer a server may have to wait for others, as for packages from the network. */
 const SILENT_AT_START_MS = 30_000;
 /** Nobody waits longer for a new name. */
 const SEARCH_PATIENCE_MS = 10_000;
@@ -618,7 +618,7 @@ export class LanguageServer {
   }
 
   async #reported(uri: string): Promise<readonly Diagnostic[]> {
-    // One that hangs tells nothing new either. An answer shows that it has heard of all changes.
+    // An answer shows that the server has heard of all changes. One that hangs tells nothing new.
     const start = { textDocument: { uri }, position: { line: 0, character: 0 } };
     await this.#connection.sendRequest(HoverRequest.type, start);
     const deadline = Date.now() + REPORT_PATIENCE_MS;
@@ -626,7 +626,7 @@ export class LanguageServer {
     return this.#reports.get(uri)?.diagnostics ?? [];
   }
 
-  /** For one that hangs, and wouldn't end when it is asked to. */
+  /** Ends a server that hangs, and wouldn't end when it is asked to. */
   kill(): void {
     killWithStarted(this.#process.pid ?? 0);
   }

@@ -125,7 +125,7 @@ export class LanguageServers {
           const ends = [...(this.#ends.get(key) ?? []).filter((end) => now - end < FAILS_AGAIN_MS), now];
           this.#ends.set(key, ends);
           const endsAlways = ends.length > MOST_ENDS;
-          // One that was killed, as for want of memory, says nothing of its installation.
+          // A server that was killed, as for want of memory, says nothing of its installation.
           const isUseless = endsAlways || (!hasServed && !wasKilled);
           if (isUseless) this.#failures.set(idOf(root, found), { at: now, isInstalled });
           // Whoever asks again starts the next one: not without end where each fails at the same text.

@@ -132,7 +132,7 @@ function startProcess(options: BrowserOptions): BrowserProcess {
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     said = (said + text).slice(-MAX_COMPLAINT);
   });
-  // One that a page keeps too busy to close in good order would stand there without its shell, and hold the profile.
+  // A browser that a page keeps too busy to close would stand there without its shell, and hold the profile.
   process.once("exit", () => child.exitCode === null && child.kill("SIGKILL"));
   const ended = new Promise<string | null>((resolve) => {
     child.once("exit", (code, signal) => resolve(code === 0 ? null : (signal ?? `exit code ${code}`)));

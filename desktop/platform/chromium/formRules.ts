@@ -25,7 +25,7 @@ export function createFormRules(companion: Promise<Companion>): FormRules {
   return {
     has: (request) => rules.has(request),
     async add(request, url, cookies) {
-      // One that never had its answer would go on with the cookies of then.
+      // The rule of a form that never had its answer would send the cookies of then again.
       const removeRuleIds = [...rules.values()].flatMap((rule) => (rule.url === url ? rule.id : []));
       const id = ++lastId;
       rules.set(request, { id, url });

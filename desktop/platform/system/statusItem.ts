@@ -152,7 +152,7 @@ export function createStatusItem(options: StatusItemOptions): Tray | null {
         .catch(() => {
           // No panel takes icons.
         });
-    // One that starts later, or again, knows of none.
+    // A panel that starts later, or again, knows of no items.
     const ownerChanged = {
       path: "/org/freedesktop/DBus",
       name: "org.freedesktop.DBus",

@@ -112,7 +112,7 @@ export function sessionSpec(
   };
 }
 
-/** Of all that was said in a long thread, as much as a model can take beside its work. */
+/** Beside its work, a model can take so many characters of what was said in a long thread. */
 const MAX_SAID = 60_000;
 
 const answerIn = (turn: readonly SessionEvent[]): string[] =>

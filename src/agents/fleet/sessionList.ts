@@ -48,7 +48,7 @@ export class SessionList {
     this.update(id, (session) => (session.events ? session : wake(session, events)));
   }
 
-  /** For whatever concerns the events: at once, or as soon as they are there. */
+  /** Changes a session with its events: at once, or as soon as the disk has given them. */
   updateOpen(id: string, change: (session: AgentSession) => AgentSession): void {
     const session = this.get(id);
     if (session?.events) this.update(id, () => change(session));
@@ -106,7 +106,7 @@ export class SessionList {
   }
 }
 
-/** For what is kept by prompt: `index` is the prompt's number, whatever came before it. */
+/** Puts a value into a list with one slot per prompt: `index` is the prompt's number. */
 export function withSlot<T>(list: readonly T[] | undefined, index: number, value: T): (T | null)[] {
   const slots: (T | null)[] = [...(list ?? [])];
   while (slots.length < index) slots.push(null);

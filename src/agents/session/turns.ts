@@ -108,7 +108,7 @@ export const hasCompleted = (turn: readonly SessionEvent[]): boolean =>
  * their service have told. One that is still at work has no end either.
  */
 export function wasStopped(turn: readonly SessionEvent[]): boolean {
-  // One that was taken up again has the end of its first attempt.
+  // A turn that was taken up again also holds the end of its first attempt.
   const last = turn.findLast((event) => opensTurn(event) || endsSession(event));
   return turn.length > 0 && !(last && endsSession(last));
 }

@@ -98,7 +98,7 @@ const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitt
 const refused = (name: string): RegExp =>
   new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
 
-/** Of an answer, in tokens, where one must be named. Models of today allow as many, and files fit into it. */
+/** The limit of an answer in tokens, where one must be named. Models of today allow as many, and files fit into it. */
 const SAFE_LIMIT = 8192;
 const LEAST_LIMIT = 1024;
 const WANTS_LIMIT = /max_tokens.{0,20}(required|missing)|(missing|requires?).{0,40}max_tokens/i;

@@ -66,7 +66,7 @@ const blindness = (reason: string): ReplyFailure =>
     `This model doesn't take the image. Choose another one, or ask in words. (${reason})`,
   );
 
-/** Of what a model sees, for a request: the answer needs room, too. */
+/** Share of what a model sees that a request may take: the answer needs room, too. */
 const ASKED_SHARE = 0.9;
 
 /** Some servers cut off the beginning of what is too long, with all instructions: no answer to that is worth anything. */

@@ -72,7 +72,7 @@ export function costOf(
 
 export const IMAGE_TOKENS = 1100;
 
-/** Of a record with all that is in it. */
+/** About how many tokens a record has, with all that is in it. */
 export function valueTokens(value: unknown): number {
   if (typeof value === "string") return textTokens(value);
   if (typeof value !== "object" || value === null) return 1;

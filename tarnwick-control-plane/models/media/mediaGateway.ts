@@ -62,7 +62,7 @@ async function findMediaServer({ models }: Settings, keys: KeptKeys): Promise<Fo
       key: await keys.open(models.key),
       ...names,
     }).catch((error: unknown) => {
-      // One that can't be reached may make pictures; one that answers, but lists no models, makes none.
+      // A server that can't be reached may make pictures; one that answers, but lists no models, makes none.
       if (!isSilence(error)) return null;
       throw failure(503, `The model server ${new URL(models.url).host} doesn't answer.`);
     });

@@ -10,8 +10,10 @@ import { buildChatMessages, personaSummary } from "./chatMessages.ts";
 
 const STOPPED = "_Stopped._";
 
-/** Several personas answer in turn, in a chat with one pane only. */
-/** Its members may have been deleted from the library; with one left, the pane's own persona answers. */
+/**
+ * The personas that answer in turn, in a chat with one pane only. Some may have been deleted from the library; with one left,
+ * the pane's own persona answers.
+ */
 export function crewOf({ items }: Pick<ChatState, "items">, { panes, crew }: ChatRecord): LibraryItem[] {
   if (panes.length !== 1) return [];
   const members = crew.map((id) => items.find((item) => item.id === id)).filter((item) => item !== undefined);

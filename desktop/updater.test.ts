@@ -154,6 +154,17 @@ test("a version that didn't start here isn't offered again", async () => {
   await reaches({ status: "downloaded", version: "2.71.0" });
 });
 
+test("why the last update couldn't be installed is told once", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubEnv("TARNWICK_UPDATE_TROUBLE", "There isn't enough room.");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { host } = await setUp();
+  vi.advanceTimersByTime(5000);
+  expect(host.messages).toMatchObject([{ detail: "There isn't enough room." }]);
+  expect(process.env.TARNWICK_UPDATE_TROUBLE).toBeUndefined();
+});
+
 test("focus changes check at most every five minutes", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

@@ -169,8 +169,15 @@ export function createUpdater(
     });
     if (!app.isPackaged) return;
 
+    // From the installer or the launcher, which have no window; whatever starts from here must not tell it again.
+    const trouble = process.env.TARNWICK_UPDATE_TROUBLE;
+    delete process.env.TARNWICK_UPDATE_TROUBLE;
     const checkSilently = () => void checkForUpdates(false);
-    timers.push(setTimeout(checkSilently, FIRST_CHECK_MS), setInterval(checkSilently, RECHECK_INTERVAL_MS));
+    const begin = () => {
+      if (trouble) tell("error", "The update couldn't be installed.", trouble);
+      checkSilently();
+    };
+    timers.push(setTimeout(begin, FIRST_CHECK_MS), setInterval(checkSilently, RECHECK_INTERVAL_MS));
     let lastFocusCheck = Number.NEGATIVE_INFINITY;
     app.on("window-focus", () => {
       if (Date.now() - lastFocusCheck < FOCUS_RECHECK_THROTTLE_MS) return;

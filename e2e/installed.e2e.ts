@@ -103,10 +103,14 @@ it("stays as it is when an installer is damaged, and when its version doesn't st
   const other = path.join(home, "other");
   const before = path.join(other, ".local/share/tarnwick");
   await mkdir(before, { recursive: true });
-  await writeFile(path.join(before, "tarnwick"), '#!/bin/sh\ntouch "$HOME/started"\n', { mode: 0o755 });
+  await writeFile(
+    path.join(before, "tarnwick"),
+    '#!/bin/sh\necho "$TARNWICK_UPDATE_TROUBLE" >"$HOME/started"\n',
+    { mode: 0o755 },
+  );
   const update = run("sh", [installer, "--silent", "--restart"], { env: { HOME: other, PATH } });
   await expect(update).rejects.toThrow(/damaged/);
-  await expect.poll(() => existsSync(path.join(other, "started"))).toBe(true);
+  await expect.poll(() => readFileSync(path.join(other, "started"), "utf8")).toContain("damaged");
 
   // Its first lines name the version.
   await run("sed", ["-i", "1,20s/2\\.91\\.0/2.92.0/", whole]);

@@ -12,7 +12,12 @@ for option in "$@"; do
   esac
 done
 say() { if [ -z "$silent" ]; then printf '%s\n' "$@"; fi; }
-fail() { printf '%s\n' "$*" >&2; exit 1; }
+fail() {
+  printf '%s\n' "$*" >&2
+  # The application tells it when it comes back.
+  export TARNWICK_UPDATE_TROUBLE="$*"
+  exit 1
+}
 
 data=${XDG_DATA_HOME:-$HOME/.local/share}
 home=$data/tarnwick

@@ -23,7 +23,8 @@ if [ -e "$home/$version/came-up" ] || ! [ -e "$home/former/came-up" ]; then star
 (start "$@")
 status=$?
 if [ $status = 0 ] || [ -e "$home/$version/came-up" ]; then exit $status; fi
-echo "Tarnwick $version doesn't start here. The version before it takes over." >&2
+export TARNWICK_UPDATE_TROUBLE="Tarnwick $version doesn't start here. The version before it takes over."
+echo "$TARNWICK_UPDATE_TROUBLE" >&2
 touch "$home/$version.failed"
 version=$(readlink "$home/former")
 ln -sfn "$version" "$home/current"

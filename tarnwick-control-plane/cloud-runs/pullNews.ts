@@ -18,7 +18,7 @@ export interface PullNews {
   isOpen: boolean;
   /** What matters most comes first. `key` tells one that was seen to from a new one. */
   items: { key: string; text: string }[];
-  /** What is connected may not read them; the rest is told. */
+  /** The connected access to GitHub may not read the checks; the rest is told. */
   hidesChecks?: boolean;
 }
 
@@ -164,7 +164,7 @@ async function readGithub(
   if (pull.state !== "open") return { isOpen: false, items: [] };
   const list = <T>(path: string, form: z.ZodType<T[]>) =>
     listAll(fetchHere, path, (page) => read(page, path, form));
-  /** Null: what is connected may not read them. */
+  /** Answers null where the connected access to GitHub may not read the list. */
   const listOpen = async <T>(path: string, form: z.ZodType<T[]>): Promise<T[] | null> => {
     let isOpen = true;
     const found = await listAll(fetchHere, path, async (page) => {

@@ -37,7 +37,7 @@ export class DataInUseError extends Error {}
 
 /** SQLite's codes for a file that is damaged, or no database. */
 const DAMAGES = [11, 26];
-/** Belongs to somebody else, and the same for a file that can't even be opened. */
+/** SQLite's codes for a file that belongs to somebody else, and for one that can't even be opened. */
 const CLOSED = [8, 14];
 /** In SQLite's own 2 MB, each list of a large company drives out the next. Small data never fill this. */
 const CACHE_KB = 64 * 1024;
@@ -169,7 +169,7 @@ function open(
   let untold: (() => void)[] = [];
   /** What made SQLite end a whole transaction by itself, as it does when the disk is full. */
   let breakdown: unknown;
-  /** Whatever followed would be stored without what came before it. */
+  /** Fails once SQLite has ended the transaction: whatever followed would be stored without what came before it. */
   const requireWhole = () => {
     if (depth > 0 && !connection.isTransaction) throw breakdown;
   };
@@ -192,7 +192,7 @@ function open(
         console.error("[control-plane] A change is stored, but others weren't told:", error);
       }
   };
-  /** Of an inner part, only its own changes are taken back. */
+  /** The statements around a transaction. Of an inner one, only its own changes are taken back. */
   const marks = () =>
     depth === 0
       ? { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" }
@@ -201,7 +201,7 @@ function open(
     all: <T>(sql: string, ...values: SQLInputValue[]) =>
       ask(sql, ({ statement, columns }) => {
         const rows: unknown[] = statement.all(...values);
-        // In its place, for there may be a hundred thousand.
+        // Each row is replaced in the same list, for there may be a hundred thousand.
         rows.forEach((row, index) => {
           rows[index] = toRecord(columns, row as unknown[]);
         });
@@ -283,7 +283,7 @@ const hasTable = (db: Database, name: string) =>
 const stepsDone = (db: Database, group: string) =>
   db.get<{ done: number }>('SELECT done FROM migrations WHERE "group" = ?', group)?.done ?? 0;
 
-/** Not for data that are new. */
+/** Whether tables of an earlier version have to be brought up to date. */
 function hasToConvert(db: Database, migrations: readonly Migrations[]): boolean {
   if (!hasTable(db, "migrations")) return false;
   for (const { group, steps } of migrations)

@@ -45,7 +45,7 @@ export class HistoryFile {
     return isUnfinished(this.history.state);
   }
 
-  /** The disk holds all of it. */
+  /** Whether the disk holds the whole history. */
   get isKept(): boolean {
     return !this.#lines.problem;
   }
@@ -62,7 +62,7 @@ export class HistoryFile {
     return null;
   }
 
-  /** Until the next step. */
+  /** Closes the file until the next step. */
   close(): void {
     this.#lines.close();
   }

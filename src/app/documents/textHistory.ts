@@ -36,7 +36,7 @@ function caretAt(text: string, offset: number): ISelection[] {
   ];
 }
 
-/** Behind what has changed. Where that is whole lines, the next key belongs to the last one that is there. */
+/** The caret behind what has changed. Where that is whole lines, the next key belongs to the last one that is there. */
 function caretBehind(text: string, { offset, old, text: news }: TextEdit): ISelection[] {
   const place = offset + news.length;
   const isWhole = (text[offset - 1] ?? "\n") === "\n" && (news || old).endsWith("\n");
@@ -54,10 +54,10 @@ export class TextHistory {
   readonly #texts = { undo: new WeakMap<Step, string>(), redo: new WeakMap<Step, string>() };
   /** Steps that are no work of the user's. */
   readonly #formats = new WeakSet<Step>();
-  /** The code editor's own ways. */
+  /** The code editor's own undo and redo. */
   readonly #steps: Record<Way, () => void | Promise<void>>;
 
-  /** `onLeftOut`: a step couldn't be gone, as others have changed the same lines. */
+  /** `onLeftOut`: a step was left out, as others have changed the same lines. */
   constructor(model: editor.ITextModel, onLeftOut: () => void) {
     this.#model = model;
     this.#onLeftOut = onLeftOut;

@@ -13,7 +13,7 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
   let loaded: readonly SpacesChannel[] = [];
   /** Newer than the loaded list. */
   const later = new Map<number, Pick<SpacesMessage, "id" | "channel_id" | "author_user_id" | "deleted">>();
-  /** By conversation, up to which message; later than the list as well. */
+  /** Up to which message each conversation was read since the list was loaded. */
   const read = new Map<string, number>();
   /** An older server doesn't say. */
   let newestListed: number | undefined;
@@ -100,7 +100,7 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
     /** Whether this message, which somebody has written, never came here. */
     isMissed: (id: number | null) =>
       id !== null && newestListed !== undefined && id > newestListed && !later.has(id),
-    /** Up to this message, or what is newer and known. */
+    /** Marks the conversation as read up to this message, or to a newer one that is known. */
     markRead(channelId: string, messageId: number) {
       if (!hasUnread(channelId)) return;
       const here = [...later.values()].filter((one) => one.channel_id === channelId).map(({ id }) => id);
@@ -109,7 +109,7 @@ export function createChannelList({ get, set }: State<SpacesState>, me: () => st
       untold.set(channelId, lastId);
       tellSoon();
     },
-    /** By the same person in another window. Answers false where the list has to be loaded again. */
+    /** The same person has read in another window. Answers false where the list has to be loaded again. */
     wasRead(channelId: string, lastId: number): boolean {
       if (!hasUnread(channelId)) return true;
       if (newestListed === undefined || lastId < newestListed) return false;

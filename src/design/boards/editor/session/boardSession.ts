@@ -225,7 +225,7 @@ export function openBoardSession(board: Board) {
         return undefined;
       }
     },
-    /** For actions on the stored board, which must have all of the user's work. `undone`: what else doesn't happen. */
+    /** Saves all of the user's work before an action on the stored board. `undone`: what doesn't happen when that fails. */
     async requireSaved(undone: string): Promise<void> {
       if (await saving.flush()) return;
       throw new Error(`Your last changes aren't saved yet, so nothing was ${undone}.`);

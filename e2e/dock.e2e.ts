@@ -329,7 +329,7 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
   await page.keyboard.press("s");
   await page.keyboard.up("Control");
   await expect.poll(() => readFile(file, "utf8")).toBe(`// Still.\n// Bright.\n// Mine.\n${LAMP}`);
-  // And so does who comes back to the tab.
+  // Coming back to the tab gives the editor the focus, too.
   await page.locator('.dock-tab.is-active [role="tab"]').click();
   await page.waitForSelector(`${shown} .monaco-editor.focused`);
 });

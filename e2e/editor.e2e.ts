@@ -624,7 +624,7 @@ it("finds a text in all files, and goes there", async () => {
   await keys("F2");
   await soon(() => app.page.$eval(".fx-tree input", (field) => field.value)).toBe("coast.ts");
   await keys("Escape");
-  // Also after another thought.
+  // Whoever gives up one action on a file still means that file with the next.
   await keys("Delete");
   await app.page.waitForSelector(".modal ::-p-text(coast.ts)");
   await keys("Escape");
@@ -824,7 +824,7 @@ it("types in the terminal that the user turns to", async () => {
   const loaded = page.waitForNavigation();
   await reload();
   await loaded;
-  // Also in the one that is shown already.
+  // A click on the terminal that is shown already gives it the keys, too.
   for (const name of ["Terminal 2", "Terminal 1", "Terminal 1"]) {
     await inComposer();
     await page.locator(`.eterms-tab ::-p-text(${name})`).click();

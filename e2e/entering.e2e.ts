@@ -126,7 +126,7 @@ it("a form that had arrived when its answer was lost to a reload arrives once", 
     ada.page.$eval('[aria-label="What for"]', (field) => !(field as HTMLInputElement).value);
   await expect.poll(isEmpty).toBe(true);
   expect(requests()).toEqual([{ title: "Chairs" }]);
-  // The same once more is a second one.
+  // The same words, entered once more, are a second request.
   await fillIn(ada.page, 'aria/What for[role="textbox"]', "Chairs");
   await fillIn(ada.page, 'aria/Amount[role="spinbutton"]', "90");
   await send();

@@ -180,7 +180,7 @@ test("frames have no bridge, whoever they belong to", async () => {
   const sandboxed = await addFrame({ srcdoc: "<title>Inline</title>", sandbox: "allow-scripts" });
   expect(await sandboxed.evaluate(reachable)).toEqual({ ...nothing, title: "Inline" });
 
-  // Nor does the address of blocking calls serve them.
+  // The address of blocking calls doesn't serve artifacts either.
   const asked = await artifact.evaluate(async () => {
     const body = JSON.stringify({ channel: "dialog:promptSync", args: [] });
     const url = "https://bundle.tarnwick.localhost/.tarnwick-blocking";

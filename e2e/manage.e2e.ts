@@ -195,7 +195,7 @@ it("asks for time off, and welcomes somebody new", async () => {
   await page.waitForSelector(".suite-row ::-p-text(ada@example.org)");
   await press("Leave");
   await page.waitForSelector("::-p-text(25 of 25 days left)");
-  // The same in every order of day and month.
+  // This date reads alike in every order of day and month.
   await page.type('aria/First day[role="Date"]', "12122029");
   await choose("Whole or half day: Whole day", "Morning only");
   await press("Request");

@@ -19,7 +19,7 @@ const start = async () => {
 };
 let host: SshHost;
 let project: string;
-/** The same path on both computers, with another disk behind it on the host. */
+/** A path that both computers have, with another disk behind it on the host. */
 let twin: string;
 /** Only root may give the host a disk of its own. */
 const hasTwin = userInfo().uid === 0;

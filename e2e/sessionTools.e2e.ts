@@ -83,7 +83,7 @@ async function openFolder(name: string): Promise<void> {
   await chooseFolder(page, at(name));
   const opened = () => page.$eval(".aw-folder", (line) => line.getAttribute("data-tip"));
   await expect.poll(opened).toBe(at(name));
-  // Also where it was open before: the window shows its first page.
+  // The window shows its first page, also for a folder that was open before.
   await page.waitForSelector(".composer textarea:focus");
 }
 

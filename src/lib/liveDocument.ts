@@ -287,7 +287,7 @@ export function createLiveDocument<Doc, Change extends object>(
       delete same[key];
       return true;
     });
-    // Also where nothing is left to tell: what is gone here must not come back from somebody who doesn't know that.
+    // Changes that left nothing behind are news, too: what is gone here must not come back from somebody who doesn't know that.
     const hasNews = canEdit && !included.hasAll(seen);
 
     phase = "current";

@@ -26,7 +26,10 @@ const ENDS: Record<string, string> = {
   "/*": "*/",
   "<!--": "-->",
 };
-/** Also what may only look so: comments and texts of one line. "/*" in a line is mostly a pattern for files. */
+/**
+ * Where a comment or text of several lines begins. Whole ones of one line match, too, so that nothing within them counts.
+ * "/*" within a line is mostly a pattern for files.
+ */
 const BEGINNING =
   /"""|'''|r#"|(?<=^\s*)\/\*|<!--|(?<=\s)<<<?[-~]?(["']?)([A-Z]\w*)\1|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|`[^`]*`|\/\/.*/g;
 

@@ -148,7 +148,7 @@ export function createClock(db: Database): Clock {
   };
   let lookedAt = Number.POSITIVE_INFINITY;
   const look = async () => {
-    // Also at the first look, for the clock may have been put right while nothing ran.
+    // The first look mends the times, too, for the clock may have been put right while nothing ran.
     if (Date.now() < lookedAt) mendTimes();
     lookedAt = Date.now();
     await runDue();

@@ -85,7 +85,7 @@ function toReply(
   { id, title, share_secret }: Canvas,
 ): CloudCanvas {
   const reader = readerNow(account.id);
-  // The same for an hour: who asks again and again gets the same list.
+  // The addresses stay the same for an hour, so that who asks again and again gets the same list.
   const until = String(Math.ceil(Date.now() / 3600_000) * 3600_000 + LIFETIME_MS);
   return {
     id,

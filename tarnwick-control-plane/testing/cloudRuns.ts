@@ -43,7 +43,7 @@ export async function startRuns() {
     client,
     read,
     makeProject,
-    /** The same with a clone of it on her computer, in a folder of its name. */
+    /** Makes a project with a clone on Ada's computer, in a folder of its name. */
     async cloneProject() {
       const project = await makeProject();
       await client.git("", "clone", "-q", httpAddress(cloud, ada, project.slug), project.name);

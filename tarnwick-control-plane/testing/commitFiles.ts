@@ -14,7 +14,7 @@ export async function commitFiles(
   files: Record<string, string>,
   from = branch,
 ): Promise<void> {
-  // Else another program makes files of what was packed.
+  // Without this, git would start another program to unpack the objects.
   const asPack = ["-c", "fastimport.unpackLimit=1"];
   const isThere = (name: string) => existsSync(path.join(folder, "refs/heads", name));
   const parent = [branch, from].find(isThere);

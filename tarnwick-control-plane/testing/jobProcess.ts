@@ -8,7 +8,7 @@ const stopAt = process.env.STOP_AT;
 const reach = (point: string) => {
   if (point !== stopAt) return;
   writeSync(1, `at ${point}\n`);
-  // Also inside of a transaction, where nothing can be waited for.
+  // The thread itself waits: inside of a transaction nothing can be awaited.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000);
 };
 

@@ -256,7 +256,7 @@ export class ChangeRecorder {
     try {
       return await action();
     } finally {
-      // Also in repositories that are there no longer.
+      // Repositories that have gone meanwhile still have work to end.
       await inTurns(this.#watchedIn(folder), async (watched) => {
         if (watched.unattended.has(owner))
           tellUnattended(watched, owner, await watched.looks.look(), listener);

@@ -105,7 +105,7 @@ export class ModelClient {
       return await this.#read(request, body, response, writesCalls, () => alarm.refresh());
     } catch (error) {
       request.signal.throwIfAborted();
-      // The same request would take as long again.
+      // Another try would take as long again.
       if (silence.signal.aborted) throw new ModelError(silentFor(this.#silenceMs));
       throw error;
     } finally {

@@ -238,7 +238,7 @@ export class Session {
     // Others may ask for the conversation as it was before the first attempt.
     const name = (again && this.#history.newestPrompt) || request.id;
     const [prompt, answer] = history.entries.slice(-2);
-    // The same prompt once more: an attempt that came to nothing says nothing, but for pictures that come only once.
+    // When a prompt comes once more, its first attempt is dropped if it came to nothing, unless only that one had the pictures.
     const saysNothing =
       answer?.content === INTERRUPTED &&
       prompt?.said?.join("\n\n") === request.message &&

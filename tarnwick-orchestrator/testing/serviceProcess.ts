@@ -49,7 +49,7 @@ export async function killServiceProcesses(): Promise<void> {
   started.clear();
 }
 
-/** Also false for a process that has ended and whose parent hasn't noticed. */
+/** Whether the process lives. One that has ended doesn't, though its parent may not have noticed. */
 export function isAlive(pid: number): boolean {
   const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
   return /^[^Z]/.test(stdout.trim());

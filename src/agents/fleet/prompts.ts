@@ -133,7 +133,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (!prompt || !open) return;
     // The turn is kept for as long as the window, and the events may be many.
     const { events: _, ...before } = open;
-    // The same once more is no other message.
+    // This prompt itself may be among the unheard ones, when it is sent once more.
     const unheard = isCut ? [] : unheardPrompts(open).filter((earlier) => earlier !== prompt);
     const followUps = isCut ? (before.followUps ?? []) : [...(before.followUps ?? []), prompt];
     const number = followUps.length;

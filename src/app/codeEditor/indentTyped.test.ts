@@ -15,7 +15,7 @@ async function written(language: string, text: string, name = "a"): Promise<stri
   return value;
 }
 
-/** The same without what has closed by itself. */
+/** What was written, without the brackets that have closed by themselves. */
 const typed = async (language: string, text: string, name?: string) =>
   (await written(language, text, name)).slice(0, text.length);
 

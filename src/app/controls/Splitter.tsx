@@ -40,7 +40,7 @@ export function Splitter(props: SplitterProps) {
     last.current = along(event);
     props.onResize(delta);
   };
-  // Also when the press ends elsewhere, or is taken away by the system.
+  // This is also called when the press ends elsewhere, or is taken away by the system.
   const end = () => {
     markResizing(null);
     props.onResizeEnd?.();

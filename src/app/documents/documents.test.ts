@@ -875,7 +875,7 @@ it("knows its own text when the answer to a save was lost", async () => {
   type(document, "Y");
   await document.checkDisk();
   expect(document.state.onDisk).toBe("as-known");
-  // Also for a window that begins anew.
+  // A window that begins anew follows the moved file, too.
   move("lost.txt", "found.txt");
   const next = await open("found.txt");
   expect(next.state).toMatchObject({ dirty: true, onDisk: "as-known" });

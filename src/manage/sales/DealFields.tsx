@@ -14,7 +14,7 @@ interface DealFieldsProps {
   agents: readonly TeamMember[];
   /** `read`: what it was based on. Answers whether it worked. */
   onChange(change: DealChange, read: DealRead): Promise<boolean>;
-  /** The same for what needs a reason first. */
+  /** The user marks the deal as lost, which needs a reason first. */
   onLose(read: DealRead): void;
   onAsk(agentId: string): void;
 }

@@ -223,7 +223,7 @@ const targetOf = (operation: GitOperation, way: "--abort" | "--skip"): string =>
   return '"$(cat "$(git rev-parse --git-path sequencer/head)" 2>/dev/null || echo HEAD)"';
 };
 
-/** Shell text. The user's own changes are put aside by then. Others git would take for conflicts that aren't resolved. */
+/** Shell text. The user's own changes are put aside by then. Git would take others' for conflicts that aren't resolved. */
 const CONTINUE_REBASE = `written=$(git diff --name-only --ignore-submodules --diff-filter=u)
 if [ "$written" ]; then
   printf 'Another program has just written into these files. Try again.\n%s\n' "$written"
@@ -243,7 +243,10 @@ case $branch in refs/*) git symbolic-ref -m "rebase (abort): returning to $branc
 ended=$(git rebase --quit 2>&1) || { echo "$ended"; exit 1; }
 git update-ref -d REBASE_HEAD`;
 
-/** The same for `rebase --skip`: git goes on without a commit of which nothing is left. Where it applies patches it doesn't. */
+/**
+ * Shell text in place of `rebase --skip`, which resets every file as well. After the gentle reset nothing is left of the commit,
+ * and git goes on without it. Where it applies patches it wouldn't, so there only `--skip` does.
+ */
 const SKIP_REBASED = `export LANGUAGE=en
 if [ -d "$(git rev-parse --git-path rebase-merge)" ]
 then

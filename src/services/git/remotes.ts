@@ -38,7 +38,7 @@ interface BranchRemotes {
   push: string;
   /** Where its upstream is; "" without one on a server. */
   upstream: string;
-  /** Its upstream is somewhere else than a push goes to, or that very branch: a push leaves it as it is. */
+  /** A push leaves the upstream as it is: that is the pushed branch already, or on purpose somewhere else. */
   keepsUpstream: boolean;
   /** How the branch is called there. */
   pushedAs: string;

@@ -13,7 +13,7 @@ holds_staged() {
     git merge-file -q "$parts.both" "$parts.head" "$parts.staged" 2>/dev/null && cmp -s "$parts.now" "$parts.both"
 }`;
 
-/** Those of which something is staged that they hold. */
+/** The files that still hold what is staged of them. */
 export async function listHoldingStaged(paths: readonly string[], root?: string): Promise<string[]> {
   const names = paths.map(quotePath).join(" ");
   const filter = "--name-only --no-renames --relative --diff-filter=M -z";

@@ -54,7 +54,7 @@ export function expectOk(operation: string, reply: Response): void {
   if (!reply.ok) throw new ServiceError(operation, reply.status);
 }
 
-/** The same with the service's own words behind the status. */
+/** Fails for a refusal, with the service's own words behind the status. */
 export async function expectOkWithBody(operation: string, reply: Response): Promise<void> {
   const { ok, status } = reply;
   if (!ok) throw new ServiceError(operation, status, `${operation} failed: ${status} ${await reply.text()}`);

@@ -27,7 +27,7 @@ function getFromFolder(resource: string, path: string, at: string, signal?: Abor
   return callService(`/v1/workspace/${resource}${fileQuery(path, root)}`, { signal }, base);
 }
 
-/** The same with a body, which gets the folder's path. */
+/** Calls the service of a folder with a body, in which the folder's address becomes its path there. */
 function sendToFolder<Body extends { root: string }>(
   method: "POST" | "PUT",
   resource: string,

@@ -101,7 +101,7 @@ export function FileTree(props: FileTreeProps) {
       goOn();
     };
     const fail = (error: unknown) => {
-      // Else they would go into the next file that is opened.
+      // Keys that wait for the new file must not go into the next one that is opened.
       dropEarlyKeys();
       showError(error);
     };

@@ -66,7 +66,7 @@ it("renames in files that another program has changed behind the open ones", asy
   symlinkSync("/etc/hostname", at("link.txt"));
   await expect(to("torch")).rejects.toThrow("link.txt lies outside the open folders");
   delete edits["link.txt"];
-  // Nor when a file of the name would stay behind.
+  // Nothing is renamed either when a file of the name would stay behind.
   moved = [{ kind: "rename", oldUri: `file://${at("glow.txt")}`, newUri: `file://${at("torch.txt")}` }];
   await expect(to("torch")).rejects.toThrow("“glow” is also the name of a file");
   moved = [];
@@ -83,7 +83,7 @@ it("renames in files that another program has changed behind the open ones", asy
   expect([read("a.txt"), read("b.txt")]).toEqual(renamed);
   isPartial = false;
 
-  // Nor does it save anything else of somebody who saves by hand.
+  // Renaming saves no other text of somebody who saves by hand.
   const { updateEditorSettings } = await import("../../services/settings/editorSettings.ts");
   updateEditorSettings({ autoSave: "off" });
   writeFileSync(at("draft.txt"), "begun");

@@ -43,7 +43,7 @@ it("finds the problems of a text that is open while its language server is being
   const found = () => monaco.editor.getModelMarkers({ resource: model.uri }).map(({ message }) => message);
   await expect.poll(found).toEqual(["wrong"]);
 
-  // Nor do they wait until nobody changes files any more.
+  // Problems are renewed while files go on changing.
   lspDiagnostics.mockResolvedValue([]);
   const working = setInterval(notifyWorkspaceChanged, 100);
   await expect.poll(found, { timeout: 5000 }).toEqual([]);

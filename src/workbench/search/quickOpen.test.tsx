@@ -36,7 +36,7 @@ it("shows the files of last time at once, and then the present ones", async () =
   screen.getByRole("option", { name: /lamp/ });
   expect(screen.queryByRole("option", { name: /coast/ })).toBeNull();
   await screen.findByRole("option", { name: /coast/ });
-  // Also one that is made while somebody looks for it.
+  // A file that is made while somebody looks for it is found, too.
   fireEvent.change(screen.getByRole("combobox"), { target: { value: "a" } });
   fireEvent.keyDown(screen.getByRole("combobox"), { key: "ArrowDown" });
   const chosen = () => screen.getByRole("option", { selected: true }).textContent;

@@ -30,7 +30,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
   const { text, files, isUploading } = draft;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
-  // Also when the conversation is opened again.
+  // The field takes the focus each time that the conversation is opened.
   useEffect(() => {
     if (isLoaded || !field.current) return;
     field.current.focus({ preventScroll: true });

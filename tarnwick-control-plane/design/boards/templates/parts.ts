@@ -22,7 +22,7 @@ export interface Style {
   body: string;
 }
 
-/** Also of texts and lines that don't say. */
+/** The colour on light ground, which texts and lines also have that name none. */
 export const DARK = "#111116";
 const WHITE = "#FFFFFF";
 

@@ -73,7 +73,7 @@ export function processesOf(program: number): Process[] {
   );
 }
 
-/** Asks none of them to end, as one that hangs can't hear it. */
+/** Kills a program and all that it has started, without asking them to end: one that hangs can't hear it. */
 export function killWithStarted(program: number): void {
   for (const { id } of processesOf(program)) {
     try {

@@ -97,12 +97,12 @@ export async function commandsInTerminals(folder?: string): Promise<string[]> {
 export const commandsInTerminal = async (id: string): Promise<string[]> =>
   (await getDesktopBridge()?.pty.running(id)) ?? [];
 
-/** For a folder that goes. */
+/** Ends the terminals in a folder that is to go. */
 export function endTerminalsIn(folder: string): void {
   for (const id of idsOf(folder)) getDesktopBridge()?.pty.kill(id);
 }
 
-/** For signing out: all others end with their view. */
+/** Signing out ends the terminals that no view has taken over from the page before; all others end with their view. */
 export function endFormerTerminals(): void {
   for (const { id } of former) getDesktopBridge()?.pty.kill(id);
   former = [];

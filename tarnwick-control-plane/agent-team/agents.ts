@@ -77,7 +77,7 @@ export function requireAgent(db: Database, { tenantId }: Account, id: string): A
   return toAgent(row);
 }
 
-/** For everything that gives the agent work. */
+/** Fails for an archived agent. Everything that gives agents work asks this first. */
 export function requireActive(agent: Agent): void {
   if (agent.status === "archived") throw failure(409, `${agent.name} is archived and takes no more work.`);
 }

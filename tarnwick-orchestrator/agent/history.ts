@@ -217,7 +217,7 @@ export class History {
     return this.state.waiting.length > 0;
   }
 
-  /** For an agent that works on a part, until its report tells enough. */
+  /** A history for an agent that works on a part. It is kept until the agent's report tells enough. */
   part(name: string): Part {
     const id = randomUUID();
     this.#record({ part: { id, name, step: {} } });
@@ -285,7 +285,7 @@ export class History {
     this.#record({ begun: calls });
   }
 
-  /** `part`: ends with it, for the result tells what it did. */
+  /** `part`: the helper's history that ends with this result, which tells what the helper did. */
   finish(call: number, { output, images }: CallResult, part?: string): void {
     this.#record({
       result: { call, output, ...(images?.length && { images }) },
@@ -319,7 +319,7 @@ export class History {
     this.#parent?.noteChange(path);
   }
 
-  /** Of this agent and those that work on a part for it. */
+  /** The edits of this agent, and of those that work on a part for it, that were cut off. */
   get cutEdits(): CutEdit[] {
     const { edit, begun, parts } = this.state;
     const call = openCalls(this.state)[begun - 1];

@@ -44,7 +44,7 @@ export function git(args: readonly string[], options: GitOptions = {}): string {
 export const gitPath = (args: readonly string[]): string =>
   path.resolve(Buffer.from(git(["rev-parse", ...args]), "latin1").toString());
 
-/** Of a command that takes "-z". */
+/** The names that a command with "-z" prints. */
 export const listNames = (args: readonly string[], options?: GitOptions): string[] =>
   git([...args, "-z"], options)
     .split("\0")

@@ -95,7 +95,7 @@ export class SessionStore {
     await this.#branch(id, record, history).save();
   }
 
-  /** With the long texts that its history names. */
+  /** Makes a session out of the one called `id`, with the long texts that the history names. */
   #branch(id: string, record: SessionRecord, history: HistoryStep): Session {
     const [from = "", to = ""] = [id, record.id].map((name) => textsFolder(path.join(this.#folder, name)));
     if (existsSync(from)) cpSync(from, to, { recursive: true });
@@ -107,12 +107,12 @@ export class SessionStore {
     return [...this.#sessions.values()].flatMap((session) => session.leftRunning(folder));
   }
 
-  /** For a folder that goes. */
+  /** Stops what agents have left running in a folder that is to go. */
   stopLeft(folder: string): void {
     for (const session of this.#sessions.values()) session.stopLeft(folder);
   }
 
-  /** For answers that name the card alone. */
+  /** Takes an answer that names its card, but not the session. */
   resolveCard(card: string, kind: string, decision: unknown): boolean {
     return [...this.#sessions.values()].some((session) => session.resolveCard(card, kind, decision));
   }

@@ -65,7 +65,7 @@ export function createQueue(sessions: SessionList, runs: SessionRuns, sender: Se
     sendNext(id);
   }
 
-  /** For whoever doesn't see what the thread does at the moment. */
+  /** Sends a message as soon as its thread is free, for callers that don't see what the thread does. */
   const followUpWhenFree: AgentFleet["followUpWhenFree"] = async (id, text, images, thumbnails) => {
     const session = sessions.get(id);
     if (!session || !isBusy(session)) return followUp(id, text, images, thumbnails);

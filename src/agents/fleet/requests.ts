@@ -120,7 +120,7 @@ const answerIn = (turn: readonly SessionEvent[]): string[] =>
     event.type === "agent_completed" && event.summary ? [`You: ${event.summary}`] : [],
   );
 
-/** For a thread whose session the service no longer knows, such as one that rested for months; as it was before `text`. */
+/** The prompt for a thread whose session the service no longer knows, with what was said before `text`. */
 export function buildResumePrompt(session: AgentSession, text: string): string {
   const prompts = promptsOf(session);
   const turns = promptTurnsOfSession(session);

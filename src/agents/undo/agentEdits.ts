@@ -115,7 +115,7 @@ function byFile(steps: readonly Step[]): ChangesOfFile[] {
 export const changesByFile = (events: readonly SessionEvent[], root: string): ChangesOfFile[] =>
   byFile(stepsIn(events, root).filter(({ isUndone }) => !isUndone));
 
-/** With what the user has undone, and the way back: the last commit may hold it. */
+/** The agent's changes by file, also those that the user has undone, and their undoing: the last commit may hold them. */
 export const historyByFile = (events: readonly SessionEvent[], root: string): ChangesOfFile[] =>
   byFile(stepsIn(events, root));
 
@@ -138,7 +138,7 @@ export function withMoves(
   return whole;
 }
 
-/** For the record of a session: what was undone is no more in the files, whatever others write there since. */
+/** Events for the session's record: what was undone is no more in the files, whatever others write there since. */
 export function undoneEvents(
   events: readonly SessionEvent[],
   paths: readonly string[],
@@ -172,7 +172,7 @@ export const unclearFiles = (events: readonly SessionEvent[]): string[] => [
   ...new Set(events.flatMap((event) => (event.type === "unclear_changes" ? event.paths : []))),
 ];
 
-/** For whoever has undone the work. `gone`: files that aren't there. */
+/** Tells the user, who has undone the work, what stays. `gone`: files that aren't there. */
 export function whatStays(events: readonly SessionEvent[], gone: readonly string[]): string {
   const places = "not there now. On another branch, or where a file was renamed, the agent's edits remain.";
   return (gone.length > 0 ? ` Not undone: ${gone.join(", ")}, ${places}` : "") + restOf(events);

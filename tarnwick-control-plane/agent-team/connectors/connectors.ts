@@ -147,7 +147,7 @@ function keeperOf(db: Database, { account_id, agent_id }: Connector): Account | 
   return account && keepsAgent(db, account, agent_id) ? account : undefined;
 }
 
-/** Where whoever connected it can't answer for it any more, it becomes theirs who switches it on. */
+/** A connector whose owner can't answer for it any more becomes that of whoever switches it on. */
 export function switchConnector(db: Database, account: Account, id: string, enabled: boolean) {
   const connector = requireOwnConnector(db, account, id);
   if (enabled) requireOwnAgent(db, account, connector.agent_id);

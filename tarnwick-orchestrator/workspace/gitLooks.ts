@@ -37,11 +37,14 @@ const OWN_SETTINGS = `[core]
 	ignoreSubmodules = dirty
 `;
 
+let ownPlace = "";
+/** Made for the first look. */
 let own: Promise<string> | undefined;
 
 /** Keeps there what looks need; it may be lost between two starts. */
 export function keepLooksIn(folder: string): void {
-  own = makeOwn(folder);
+  ownPlace = folder;
+  own = undefined;
 }
 
 /** With the one program that git finds when it wants to start another: a `git` that does nothing. */
@@ -104,7 +107,7 @@ export async function prepareLook(
   folder: string,
   isTrusted: (found: GitFolder) => boolean,
 ): Promise<GitLook> {
-  own ??= makeOwn(mkdtempSync(path.join(tmpdir(), "tarnwick-looks-")));
+  own ??= makeOwn(ownPlace || mkdtempSync(path.join(tmpdir(), "tarnwick-looks-")));
   const ours = await own;
   const always = { ...OFFLINE_GIT, GIT_OPTIONAL_LOCKS: "0", GIT_EXEC_PATH: path.join(ours, "programs") };
   // Plain files can pass for a repository as well.

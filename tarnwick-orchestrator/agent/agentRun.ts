@@ -228,7 +228,7 @@ class AgentRun {
       try {
         await this.#makeRoom();
         const { reply, isCut } = await this.#persist(() => this.#callModel(), this.#tokens());
-        this.#dropFiltered();
+        this.#dropFiltered(reply);
         if (!isCut || hasMissed || !this.#isMostlyConversation) return reply;
         // The model may not even have seen its task. From now on, the conversation is shortened before.
         hasMissed = true;
@@ -303,11 +303,20 @@ class AgentRun {
     return next.length > 0;
   }
 
-  #dropFiltered(): void {
+  /** The answer to which a notice belongs is there already: it is said anew behind the notice. */
+  #noteBefore({ message }: ModelReply, notice: string): void {
+    const { context, speaksInPieces } = this.#setup;
+    if (speaksInPieces) context.emit("round_summary", { retracted: true });
+    context.emit("intent", { text: notice });
+    const text = messageText(message);
+    if (speaksInPieces && text) context.emit("token", { text });
+  }
+
+  #dropFiltered(reply: ModelReply): void {
     const entries = this.#filtered.take(this.#history.entries);
     if (!entries) return;
     this.#replaceAll(entries);
-    this.#setup.context.emit("intent", { text: FILTER_NOTICE });
+    this.#noteBefore(reply, FILTER_NOTICE);
   }
 
   /** False when nothing is left that the agent could do without. */
@@ -462,7 +471,7 @@ class AgentRun {
     // What an image counts is for each server to say.
     const estimated = requestTokens({ messages: messages.map(withoutImages), tools });
     const isCut = this.#silentCut.note({ estimated, counted: reply.countedInput }, reply.seenTokens);
-    if (isCut) emit("intent", { text: cutNotice(reply.model, this.#silentCut.window) });
+    if (isCut) this.#noteBefore(reply, cutNotice(reply.model, this.#silentCut.window));
     this.#fitWindow(reply.window);
     const { outputTokens: output } = reply;
     const input = isCut ? estimated : reply.inputTokens;

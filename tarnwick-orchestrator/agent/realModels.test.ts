@@ -161,6 +161,24 @@ test("one image that a server refuses takes only older ones with it", async () =
   expect(images).toEqual([0, 1, 2, 1, 0, 1]);
 });
 
+test("a result that the server's filter refuses is left out, and the answer follows the notice of it", async () => {
+  await start(({ messages }) => {
+    const result = messages.find(({ role }) => role === "tool")?.content;
+    if (!result) return { calls: [["read_file", { path: "a.txt" }]] };
+    const isRefused = String(result).includes("child process");
+    return isRefused
+      ? { status: 400, error: "content_filter: the prompt was filtered" }
+      : { text: "It went on." };
+  });
+  writeFileSync(path.join(folders.root, "a.txt"), "kill the child process");
+  const events = await client.finish(await client.createSession("Look", folders.root));
+  const notice = events.findIndex(({ type }) => type === "intent");
+  expect(events[notice - 1]).toMatchObject({ type: "round_summary", retracted: true });
+  expect(events.slice(notice).flatMap((event) => (event.type === "token" ? [event.text] : []))).toEqual([
+    "It went on.",
+  ]);
+});
+
 test("who is told when to come back comes back, however many were served before", async () => {
   await start((_, index) =>
     index < 12 ? { status: 429, error: "Rate limit reached. Please try again in 5ms." } : { text: "Served." },

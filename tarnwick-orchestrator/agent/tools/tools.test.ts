@@ -78,7 +78,7 @@ test.each<[string, object, string | RegExp]>([
     /^1\n2\n[\s\S]*left out[\s\S]*broken\nExit code 3$/,
   ],
   // Less than the window, in which somebody types.
-  ["shell", { command: "sleep 0; nice" }, /^1\d\nExit code 0$/],
+  ["shell", { command: "until [ $(nice) -gt 0 ]; do sleep 0.01; done; nice" }, /^1\d\nExit code 0$/],
   ["shell", { command: "cat; test -t 0 || echo none" }, "none\nExit code 0"],
 ])("%s %j", async (name, args, output) => {
   const [result] = await run((answer) => (answer === null ? [name, args] : null));

@@ -226,6 +226,7 @@ export class LanguageServer {
   #formatsRanges = false;
   #saveOptions: SaveOptions | null = null;
   #legend: SemanticTokensLegend | undefined;
+  readonly #awaited = new Set<Promise<unknown>>();
   /** Resolves when it has heard of all changes so far. */
   #told = Promise.resolve();
 
@@ -339,9 +340,15 @@ export class LanguageServer {
   /** The answer to a question that one of the methods below asks; rejects with a SilentError when the server hangs. */
   async answerOf<T>(question: Promise<T>): Promise<T> {
     const patience = this.#hasAnswered ? SILENT_MS : SILENT_AT_START_MS;
-    const answer = await unlessSilent(this.#process.pid ?? 0, question, patience);
-    this.#hasAnswered = true;
-    return answer;
+    const answer = unlessSilent(this.#process.pid ?? 0, question, patience);
+    this.#awaited.add(answer);
+    try {
+      await answer;
+      this.#hasAnswered = true;
+      return answer;
+    } finally {
+      this.#awaited.delete(answer);
+    }
   }
 
   async hover(place: TextPlace): Promise<Hover | null> {
@@ -629,6 +636,12 @@ export class LanguageServer {
   /** Ends a server that hangs, and wouldn't end when it is asked to. */
   kill(): void {
     killWithStarted(this.#process.pid ?? 0);
+  }
+
+  /** Ends it once it has answered whoever asked before another took over. */
+  async retire(): Promise<void> {
+    await Promise.allSettled(this.#awaited);
+    await this.stop();
   }
 
   async stop(): Promise<void> {

@@ -150,7 +150,7 @@ export class LanguageServers {
     }
     if (known) {
       this.#forget(key);
-      void known.server.stop();
+      void known.server.retire();
     }
     const started = start();
     if (started) this.#running.set(key, started);
@@ -168,7 +168,7 @@ export class LanguageServers {
     if (this.#running.get(key) !== known) return;
     known.next = undefined;
     this.#forget(key);
-    void known.server.stop();
+    void known.server.retire();
     if (hasRead) this.#running.set(key, next);
     else next.server.kill();
     this.#news.notify(known.root);

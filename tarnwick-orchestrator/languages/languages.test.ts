@@ -1332,7 +1332,11 @@ test("the project's compiler follows the project's file however often git replac
   const servers = new LanguageServers(made());
   const server = () => servers.get("typescript", project, true);
   const place = { file: path.join(project, "lamp.ts"), text, line: 0, character: 14 };
-  const codes = async () => (await server()?.diagnostics(place))?.map(({ code }) => code);
+  const problems = async () => {
+    const asked = server();
+    return asked?.answerOf(asked.diagnostics(place));
+  };
+  const codes = async () => (await problems())?.map(({ code }) => code);
   try {
     expect(await codes()).toEqual([]);
     for (const strict of [true, false, true, false, true]) {
@@ -1341,7 +1345,7 @@ test("the project's compiler follows the project's file however often git replac
       await expect.poll(codes).toEqual(strict ? [7006] : []);
     }
     write("tsconfig.json", '{ "compilerOptions": { "strictt": true } }');
-    const messages = async () => (await server()?.diagnostics(place))?.map(({ message }) => message);
+    const messages = async () => (await problems())?.map(({ message }) => message);
     await expect.poll(messages).toEqual([expect.stringMatching(/^tsconfig.json: .*'strictt'/)]);
     write("tsconfig.json", settings(true));
     // Files that the compiler takes for no part of the project would keep the old name.

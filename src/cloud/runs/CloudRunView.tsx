@@ -74,7 +74,7 @@ export function CloudRunView({ runId }: { runId: string }) {
       )}
       <PlainMarkdown value={isTeammates || run.caused === true}>
         <AgentThreadView
-          agent={session}
+          session={session}
           onCancel={isTeammates ? undefined : does(() => stopCloudSandbox(runId))}
           onFollowUp={async (text, images) => {
             if (images?.length) throw new Error("A cloud agent can't see images. Send it the words alone.");

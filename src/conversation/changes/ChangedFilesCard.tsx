@@ -116,7 +116,7 @@ export function ChangedFilesCard(props: Props) {
             </Button>
           )}
           <CommitChip
-            agent={session}
+            session={session}
             listed={counted.map(({ path }) => path)}
             onOpenChanges={onOpenChanges}
           />

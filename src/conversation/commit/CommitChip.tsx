@@ -63,7 +63,7 @@ const noteOf = ({ note, output }: CommitActionResult, rest = ""): Note =>
   output ? { text: output + rest, isFailure: true } : { text: note + rest };
 
 interface CommitChipProps {
-  agent: AgentSession;
+  session: AgentSession;
   /** The files that the user sees beside it. */
   listed: readonly string[];
   /** Shows all changes, to choose from. */
@@ -72,23 +72,23 @@ interface CommitChipProps {
 
 /** Commits what a session has changed, on the computer where it has. */
 export function CommitChip(props: CommitChipProps) {
-  const folder = props.agent.worktree || props.agent.workspaceRoot;
+  const folder = props.session.worktree || props.session.workspaceRoot;
   const host = useAwayHost(folder);
   return host && folder ? <AwayNote host={host} folder={folder} /> : <CommitButtons {...props} />;
 }
 
 /** In the way that the user prefers; the menu has the other ways. */
-function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
-  const { worktree, workspaceRoot } = agent;
+function CommitButtons({ session, listed, onOpenChanges }: CommitChipProps) {
+  const { worktree, workspaceRoot } = session;
   const folder = worktree || workspaceRoot;
-  const title = sessionDisplayTitle(agent);
+  const title = sessionDisplayTitle(session);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
   const next = useNextCommit(folder, listed);
   const wanted = next?.hasRemote ? defaultAction : "commit";
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
   const all = next?.files ?? [];
   const isOwnFolder = Boolean(worktree && worktree !== workspaceRoot);
-  const { events } = agent;
+  const { events } = session;
   const edited = useMemo(() => changesByFile(events, folder ?? ""), [events, folder]);
   const edits = edited.reduce((count, { changes }) => count + changes.length, 0);
   const own = useOwnFiles(folder, { events, edited }, next);
@@ -119,19 +119,19 @@ function CommitButtons({ agent, listed, onOpenChanges }: CommitChipProps) {
       if (!own && !isMerging) return UNKNOWN;
       const finish = async (): Promise<Note> => {
         const branch = branchNameForTitle(title);
-        const result = await inCommitTurn(folder, () => finishCommitted(action, folder, branch, agent.id));
+        const result = await inCommitTurn(folder, () => finishCommitted(action, folder, branch, session.id));
         if (!result) return { text: NOTHING, edits };
         notifyWorkspaceChanged();
         if (result.openPr) setPullRequestMessage("");
         return noteOf(result);
       };
-      const isElsewhere = agent.extraRoots || now.isElsewhere;
+      const isElsewhere = session.extraRoots || now.isElsewhere;
       if (now.files.length === 0 && !isElsewhere && !isMerging) return finish();
       if (!(await ensureIdentity(folder))) return "";
       const user = { status, agreesTo: askAboutDoubts, onWritten: () => setNote({ text: "Working…" }) };
       const done = isMerging
-        ? await concludeMerge(agent, folder, action, now.files, user.onWritten)
-        : await commitOwnWork(agent, events, folder, action, user);
+        ? await concludeMerge(session, folder, action, now.files, user.onWritten)
+        : await commitOwnWork(session, events, folder, action, user);
       if (!done) return "";
       const { result, message, rest } = done;
       if (!result) return rest ? { text: `Nothing was committed.${rest}`, edits } : finish();

@@ -36,7 +36,7 @@ afterAll(async () => {
   await gateway.close();
   await workspace.close();
 });
-const session = (place: Partial<AgentSession>) =>
+const aSession = (place: Partial<AgentSession>) =>
   ({ id: "a", title: "Fix it", goal: "", events: [], ...place }) as unknown as AgentSession;
 
 /** An agent has written these files: from one text, or none, to the other. */
@@ -69,7 +69,7 @@ test("commits with the model's words, then opens the pull-request form; failures
   writeFiles(root, { "a.txt": "b\n" });
   gateway.answers = ["fix: b for a\n\n- why"];
   const events = await edits({ "a.txt": ["a\n", "b\n"] });
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, events })} />);
   await user.click(await screen.findByRole("button", { name: "Commit & Create PR" }));
   const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
   expect(title.value).toBe("fix: b for a");
@@ -97,8 +97,8 @@ test.each([
   const root = createRepository(workspace, `unknown ${events.length}`, { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "my half-written line\n" });
   const onOpenChanges = vi.fn();
-  const agent = session({ workspaceRoot: root, events: events as unknown as AgentSession["events"] });
-  render(<CommitChip listed={["a.txt"]} agent={agent} onOpenChanges={onOpenChanges} />);
+  const session = aSession({ workspaceRoot: root, events: events as unknown as AgentSession["events"] });
+  render(<CommitChip listed={["a.txt"]} session={session} onOpenChanges={onOpenChanges} />);
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   await user.click(button);
@@ -113,7 +113,7 @@ test("a click on Commit asks the local service six times", async () => {
   const root = createRepository(workspace, "requests", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "b\n" });
   const events = await edits({ "a.txt": ["a\n", "b\n"] });
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, events })} />);
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   const asked = vi.spyOn(globalThis, "fetch");
@@ -138,8 +138,8 @@ test("an agent's commit concludes the user's merge as little as the user's own f
   git(root, "checkout", "-q", "-");
   git(root, "merge", "-q", "--no-ff", "--no-commit", "other");
   writeFiles(root, { "new.txt": "agent\n" });
-  const agent = session({ workspaceRoot: root, events: await edits({ "new.txt": [null, "agent\n"] }) });
-  render(<CommitChip listed={["new.txt"]} agent={agent} />);
+  const session = aSession({ workspaceRoot: root, events: await edits({ "new.txt": [null, "agent\n"] }) });
+  render(<CommitChip listed={["new.txt"]} session={session} />);
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   await user.click(button);
@@ -168,7 +168,7 @@ test("commits what the agent has changed, and leaves the rest of a shared folder
   const listed = ["old.txt", "new.txt", "a.txt"];
   render(
     <>
-      <CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />
+      <CommitChip listed={listed} session={aSession({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );
@@ -203,7 +203,7 @@ test("asks once before it takes a file in which the user had begun, and names on
   const events = await edits({ "a.txt": ["1\nmine\n", "agent\nmine\n"], "b.txt": ["1\n2\n", "agent\n2\n"] });
   render(
     <>
-      <CommitChip listed={names} agent={session({ workspaceRoot: root, events })} />
+      <CommitChip listed={names} session={aSession({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );
@@ -240,7 +240,7 @@ test("neither counts nor offers a file in which the user alone writes since its 
   });
   git(root, "commit", "-qm", "the agent's", "a.txt", "b.txt");
   writeFiles(root, { "a.txt": "agent\nmine\n" });
-  render(<CommitChip listed={names} agent={session({ workspaceRoot: root, events })} />);
+  render(<CommitChip listed={names} session={aSession({ workspaceRoot: root, events })} />);
   await user.click(await screen.findByRole("button", { name: "Commit · 1 file" }));
   await screen.findByText("Committed.");
   expect(git(root, "status", "--porcelain")).toBe(" M a.txt\n");
@@ -255,7 +255,7 @@ test("doesn't call committed what the agent has done after the commit", async ()
   writeFiles(root, { "a.txt": "agent\n" });
   const events = await edits({ "a.txt": ["a\n", "agent\n"] });
   const chip = (events: AgentSession["events"], ...listed: string[]) => (
-    <CommitChip listed={listed} agent={session({ workspaceRoot: root, events })} />
+    <CommitChip listed={listed} session={aSession({ workspaceRoot: root, events })} />
   );
   const { rerender } = render(chip(events, "a.txt"));
   await waitFor(() =>
@@ -275,7 +275,7 @@ test("commits what the agent has done since the window last looked", async () =>
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
   const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
   const events = await edits({ "a.txt": ["a\n", "agent\n"] });
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, events })} />);
   await screen.findByText("There is nothing to commit.");
   writeFiles(root, { "a.txt": "agent\n" });
   await user.click(screen.getByRole("button", { name: "Commit" }));
@@ -293,8 +293,8 @@ test("pushes what an earlier try couldn't", async () => {
   const remote = `${workspace.folder}/away.git`;
   git(root, "remote", "add", "origin", remote);
   writeFiles(root, { "a.txt": "agent\n" });
-  const agent = session({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
-  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  const session = aSession({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
+  render(<CommitChip listed={["a.txt"]} session={session} />);
   await user.click(await screen.findByRole("button", { name: "Create Branch, Commit & Push" }));
   await screen.findByText(/Not pushed/);
   git(root, "init", "-q", "--bare", remote);
@@ -313,8 +313,8 @@ test("tells why a branch takes no commits, and proposes them from another", asyn
   const root = `${workspace.folder}/ruled clone`;
   git(workspace.folder, "clone", "-q", server, root);
   writeFiles(root, { "a.txt": "agent\n" });
-  const agent = session({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
-  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  const session = aSession({ workspaceRoot: root, events: await edits({ "a.txt": ["a\n", "agent\n"] }) });
+  render(<CommitChip listed={["a.txt"]} session={session} />);
   await user.click(await screen.findByRole("button", { name: "Commit & Push" }));
   const said = (await screen.findByRole("alert")).textContent;
   expect(said).toMatch(/^Committed on main\. Not pushed:.*Changes must be made through a pull request\./s);
@@ -344,8 +344,8 @@ test("commits what a session has done in a folder of its own, staged or not, and
     "a.txt": ["a\n", "see new.txt\n"],
     "more.txt": [null, "more\n"],
   });
-  const agent = session({ workspaceRoot: root, worktree, events });
-  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  const session = aSession({ workspaceRoot: root, worktree, events });
+  render(<CommitChip listed={["a.txt"]} session={session} />);
   await user.click(await screen.findByRole("button", { name: "Commit · 4 files" }));
   await screen.findByText("Committed.");
   expect(git(worktree, "status", "--porcelain")).toBe("?? formatted.txt\n");
@@ -363,7 +363,7 @@ test("concludes a merge that the agent has made in a folder of its own", async (
   git(worktree, "merge", "-q", "--no-ff", "--no-commit", "main");
   writeFiles(worktree, { "a.txt": "agent\n" });
   const events = await edits({ "a.txt": ["a\n", "agent\n"] });
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, worktree, events })} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, worktree, events })} />);
   await user.click(await screen.findByRole("button", { name: "Commit · 2 files" }));
   await screen.findByText("Committed.");
   expect(git(worktree, "status", "--porcelain")).toBe("");
@@ -374,8 +374,8 @@ test("says when nothing is left to commit, and claims no commit that it hasn't m
   const root = createRepository(workspace, "elsewhere", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "b\n", "mine.txt": "staged" });
   git(root, "add", "mine.txt");
-  const agent = session({ workspaceRoot: root });
-  render(<CommitChip listed={["a.txt"]} agent={agent} />);
+  const session = aSession({ workspaceRoot: root });
+  render(<CommitChip listed={["a.txt"]} session={session} />);
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   expect(screen.queryByRole("status")).toBeNull();
@@ -392,7 +392,7 @@ test("names what waits for a commit in a repository within", async () => {
   const events = [
     { type: "diff", path: "inner/b.txt", unified: "", before: null, after: "x" },
   ] as AgentSession["events"];
-  render(<CommitChip listed={["inner/b.txt"]} agent={session({ workspaceRoot: root, events })} />);
+  render(<CommitChip listed={["inner/b.txt"]} session={aSession({ workspaceRoot: root, events })} />);
   const button = await screen.findByRole<HTMLButtonElement>("button", { name: "Commit" });
   await waitFor(() => expect(button.disabled).toBe(false));
   expect(screen.queryByText("There is nothing to commit.")).toBeNull();
@@ -410,7 +410,7 @@ test("offers a repository where there is none", async () => {
   const events = await edits({ "a.txt": [null, "a"] });
   render(
     <>
-      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />
+      <CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );
@@ -485,7 +485,7 @@ test("says how many files it takes, names new ones to the model, and asks for a 
   const events = await edits({ "a.txt": ["a\n", "b\n"], "notes.txt": [null, "my notes\n"] });
   render(
     <>
-      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, events })} />
+      <CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, events })} />
       <WindowNotices />
     </>,
   );
@@ -503,7 +503,7 @@ test("brings an agent's branch into the user's checkout", async () => {
   const worktree = `${workspace.folder}/agent`;
   git(root, "worktree", "add", "-q", "-b", "agent/fix", worktree);
   writeFiles(worktree, { "b.txt": "b\n" });
-  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, worktree })} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({ workspaceRoot: root, worktree })} />);
   await user.click(screen.getByRole("button", { name: "More commit actions" }));
   await user.click(screen.getByRole("menuitem", { name: /^Bring to my checkout/ }));
   await screen.findByText("Checked out agent/fix in your workspace.");
@@ -511,7 +511,7 @@ test("brings an agent's branch into the user's checkout", async () => {
 });
 
 test("a session without a folder has nothing to commit in", () => {
-  render(<CommitChip listed={["a.txt"]} agent={session({})} />);
+  render(<CommitChip listed={["a.txt"]} session={aSession({})} />);
   for (const button of screen.getAllByRole<HTMLButtonElement>("button")) expect(button.disabled).toBe(true);
 });
 

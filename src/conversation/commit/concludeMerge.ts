@@ -11,7 +11,7 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 
 /** Commits a merge, or the like, that an agent has made in a folder of its own: all that lies there belongs to it. */
 export async function concludeMerge(
-  agent: AgentSession,
+  session: AgentSession,
   folder: string,
   action: CommitAction,
   files: readonly string[],
@@ -20,7 +20,7 @@ export async function concludeMerge(
   await stageAll(folder);
   const message = await commitMessageFor(files, folder);
   onWritten();
-  const thread = { id: agent.id, title: sessionDisplayTitle(agent) };
+  const thread = { id: session.id, title: sessionDisplayTitle(session) };
   const result = await inCommitTurn(folder, async () =>
     runCommitAction(action, message, await getGitStatus(folder), folder, thread),
   );

@@ -21,7 +21,7 @@ import "./composer.css";
 import "./followUp/followUp.css";
 
 export interface FollowUpComposerProps {
-  agent: AgentSession;
+  session: AgentSession;
   running: boolean;
   onStop?: (() => void) | undefined;
   onSend(text: string, images?: PromptImage[], previews?: ImageThumbnail[]): void | Promise<void>;
@@ -53,22 +53,22 @@ const onePress =
 
 /** Where the user goes on with a session. Another session starts afresh, from its own draft. */
 export const FollowUpComposer = (props: FollowUpComposerProps) => (
-  <SessionComposer key={props.agent.id} {...props} />
+  <SessionComposer key={props.session.id} {...props} />
 );
 
 function SessionComposer(props: FollowUpComposerProps) {
-  const { agent, running, onConfigure, onOpenMarketplace } = props;
+  const { session, running, onConfigure, onOpenMarketplace } = props;
   const card = useRef<HTMLDivElement>(null);
   const plusButton = useRef<HTMLButtonElement>(null);
   const [plusOpen, setPlusOpen] = useState(false);
   const { input, attachments, dictation, pushToTalk, models, ...composer } = useFollowUp(props, card);
-  const mode = agent.mode ?? "build";
+  const mode = session.mode ?? "build";
   const modeLabel = resolveModeSpec(mode).label;
   const pickSkill = (skill: string) => input.writeAndFocus(skillInFront(skill, input.currentText()));
 
   return (
     <div className="composer-frame">
-      <SkillPills agentId={agent.id} onPickSkill={pickSkill} />
+      <SkillPills agentId={session.id} onPickSkill={pickSkill} />
       {composer.notice && (
         <ComposerNotice onDismiss={composer.dismissNotice}>{composer.notice}</ComposerNotice>
       )}
@@ -114,7 +114,7 @@ function SessionComposer(props: FollowUpComposerProps) {
                 onChange={(id) => onConfigure({ mode: id })}
               />
               <AutonomyPicker
-                value={agent.permission ?? "default-approvals"}
+                value={session.permission ?? "default-approvals"}
                 onChange={(level) => {
                   saveComposerPermission(level);
                   onConfigure({ permission: level });

@@ -275,7 +275,7 @@ describe("a new agent", () => {
 });
 
 describe("a follow-up", () => {
-  const agent: AgentSession = {
+  const session: AgentSession = {
     id: "agent-1",
     title: "T",
     goal: "g",
@@ -297,7 +297,8 @@ describe("a follow-up", () => {
     onFork: vi.fn(),
     onCompact: vi.fn(),
   };
-  const show = (running: boolean) => render(<FollowUpComposer agent={agent} running={running} {...calls} />);
+  const show = (running: boolean) =>
+    render(<FollowUpComposer session={session} running={running} {...calls} />);
   beforeEach(() => vi.resetAllMocks());
 
   test("keeps its images with its text until it is sent", async () => {
@@ -350,7 +351,7 @@ describe("a follow-up", () => {
     const { rerender } = show(false);
     await userEvent.type(field(), "hello");
     await userEvent.click(screen.getByLabelText("Send follow-up"));
-    rerender(<FollowUpComposer agent={agent} running {...calls} />);
+    rerender(<FollowUpComposer session={session} running {...calls} />);
     fireEvent.click(screen.getByLabelText("Stop the agent"), { detail: 2 });
     expect(calls.onStop).not.toHaveBeenCalled();
     fireEvent.click(screen.getByLabelText("Stop the agent"), { detail: 1 });
@@ -435,7 +436,7 @@ describe("a follow-up", () => {
 
   test("keeps a task that no cloud agent could take", async () => {
     const onInCloud = async () => Promise.reject(new Error("No remote."));
-    render(<FollowUpComposer agent={agent} running={false} {...calls} onInCloud={onInCloud} />);
+    render(<FollowUpComposer session={session} running={false} {...calls} onInCloud={onInCloud} />);
     type("/in-cloud fix it");
     enter();
     await screen.findByText("No remote.");

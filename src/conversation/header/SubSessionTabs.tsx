@@ -12,7 +12,7 @@ const tabLabel = ({ name, title }: SessionHead, index: number) =>
 
 /** The session and those that share its worktree. */
 export function SubSessionTabs(props: AgentThreadProps) {
-  const { agent, tabs, activeTabId = agent.id, onSelectTab, onNewSubSession, onSideChat } = props;
+  const { session, tabs, activeTabId = session.id, onSelectTab, onNewSubSession, onSideChat } = props;
   if (!tabs || (tabs.length < 2 && !onNewSubSession)) return null;
   return (
     <nav className="thread-tabs" aria-label="Sub-sessions">

@@ -14,7 +14,7 @@ interface Props extends AgentThreadProps {
 }
 
 export function ThreadContextMenu(props: Props) {
-  const { agent, anchor, onClose, onStartRename } = props;
+  const { session, anchor, onClose, onStartRename } = props;
   const { onSetPinned, onSetUnread, onSetArchived, onOpenToSide, onFork, onExport } = props;
   const closeAnd = (action?: () => void) => () => {
     onClose();
@@ -32,35 +32,35 @@ export function ThreadContextMenu(props: Props) {
       {onSetPinned && (
         <MenuItem
           icon="pin"
-          label={agent.pinned ? "Unpin" : "Pin"}
-          onClick={closeAnd(() => onSetPinned(!agent.pinned))}
+          label={session.pinned ? "Unpin" : "Pin"}
+          onClick={closeAnd(() => onSetPinned(!session.pinned))}
         />
       )}
       {props.onRename && <MenuItem icon="pencil" label="Rename" onClick={closeAnd(onStartRename)} />}
       {onSetUnread && (
         <MenuItem
           icon="eye-off"
-          label={agent.unread ? "Mark as Read" : "Mark as Unread"}
-          onClick={closeAnd(() => onSetUnread(!agent.unread))}
+          label={session.unread ? "Mark as Read" : "Mark as Unread"}
+          onClick={closeAnd(() => onSetUnread(!session.unread))}
         />
       )}
       {onSetArchived && (
         <MenuItem
           icon="archive"
-          label={agent.archived ? "Unarchive" : "Archive"}
+          label={session.archived ? "Unarchive" : "Archive"}
           value={<ShortcutKeys keys="⇧⌘E" />}
-          onClick={closeAnd(() => onSetArchived(!agent.archived))}
+          onClick={closeAnd(() => onSetArchived(!session.archived))}
         />
       )}
       {(onSetPinned || onSetUnread || onSetArchived) && <MenuLine />}
       <FlyoutSubmenu label={<IconLabel icon="copy" text="Copy" />} width={190}>
-        <MenuItem label="Copy Title" onClick={copy(agent.name || agent.title)} />
-        <MenuItem label="Copy Prompt" onClick={copy(agent.displayGoal || agent.goal)} />
-        <MenuItem label="Copy Session ID" onClick={copy(agent.sessionId || agent.id)} />
+        <MenuItem label="Copy Title" onClick={copy(session.name || session.title)} />
+        <MenuItem label="Copy Prompt" onClick={copy(session.displayGoal || session.goal)} />
+        <MenuItem label="Copy Session ID" onClick={copy(session.sessionId || session.id)} />
       </FlyoutSubmenu>
       {onOpenToSide && (
         <FlyoutSubmenu label={<IconLabel icon="panel-right" text="Split" />} width={190}>
-          <MenuItem label="Split Right" onClick={closeAnd(() => onOpenToSide(agent.id))} />
+          <MenuItem label="Split Right" onClick={closeAnd(() => onOpenToSide(session.id))} />
         </FlyoutSubmenu>
       )}
       {(onFork || onExport) && <MenuLine />}

@@ -13,34 +13,38 @@ interface Props extends AgentThreadProps {
 }
 
 export function ThreadHeader(props: Props) {
-  const { agent, running, cloud, onRename, onSetArchived } = props;
+  const { session, running, cloud, onRename, onSetArchived } = props;
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [isEditing, setEditing] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
   const header = useRef<HTMLElement>(null);
-  useArchiveShortcut(header, () => onSetArchived?.(!agent.archived));
-  const title = agent.name || agent.title || "Agent";
+  useArchiveShortcut(header, () => onSetArchived?.(!session.archived));
+  const title = session.name || session.title || "Agent";
 
   const rename = (text: string) => {
     setEditing(false);
     const name = text.trim();
-    if (name && name !== agent.name) onRename?.(name);
+    if (name && name !== session.name) onRename?.(name);
   };
   return (
     <header ref={header} className="thread-header">
       {isEditing ? (
-        <TitleField title={agent.name || agent.title} onDone={rename} onCancel={() => setEditing(false)} />
+        <TitleField
+          title={session.name || session.title}
+          onDone={rename}
+          onCancel={() => setEditing(false)}
+        />
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: the menu has the same for the keyboard
         <div className="thread-title" data-tip={title} onDoubleClick={() => setEditing(true)}>
-          {agent.pinned && <Icon name="pin" size={13} />}
+          {session.pinned && <Icon name="pin" size={13} />}
           {cloud && (
             <span className="thread-cloud" data-tip="This session ran in the cloud">
               <Icon name="cloud" size={14} />
             </span>
           )}
           <h1>{title}</h1>
-          {agent.archived && <span className="thread-badge">Archived</span>}
+          {session.archived && <span className="thread-badge">Archived</span>}
         </div>
       )}
       <SubSessionTabs {...props} />

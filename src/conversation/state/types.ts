@@ -46,7 +46,7 @@ type SendFollowUp = (
 
 /** Without a callback, its control is left out. */
 export interface AgentThreadProps {
-  agent: AgentSession;
+  session: AgentSession;
   onOpenFile?: (path: string) => void;
   onCancel?: () => void;
   /** At once: an agent at work leaves what it does. */

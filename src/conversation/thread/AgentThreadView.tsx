@@ -47,21 +47,21 @@ export function AgentThreadView(given: AgentThreadProps) {
     onFollowUp: thenShow(given.onFollowUp),
     onFollowUpWhenFree: thenShow(given.onFollowUpWhenFree ?? given.onFollowUp),
   });
-  const { agent, cloud } = props;
-  const settled = useSettledSession(agent);
+  const { session, cloud } = props;
+  const settled = useSettledSession(session);
   const [readModel] = useState(createThreadModel);
-  const model = useMemo(() => readModel(agent), [readModel, agent]);
+  const model = useMemo(() => readModel(session), [readModel, session]);
   // Undoing and committing need the events behind the files that are shown.
   const shownChanges = useMemo(
     () => [model.changedFiles, model.unclear],
     [model.changedFiles, model.unclear],
   );
-  const withChanges = useSettledSession(agent, shownChanges);
-  const usage = useMemo(() => contextUsageOf(agent), [agent]);
+  const withChanges = useSettledSession(session, shownChanges);
+  const usage = useMemo(() => contextUsageOf(session), [session]);
   const actions = useRowActions(props);
   const allow = useAllowKey(model.request, actions);
   const answer = useTypedAnswer(model.question, actions);
-  useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
+  useOpenedBrowser(session.id, model.openBrowserUrl, props.onOpenBrowser);
   const isLow = useLow();
   const results = (
     <>
@@ -72,7 +72,7 @@ export function AgentThreadView(given: AgentThreadProps) {
         <ChangedFiles
           files={model.changedFiles}
           unclear={model.unclear}
-          root={agent.worktree || agent.workspaceRoot || ""}
+          root={session.worktree || session.workspaceRoot || ""}
           session={withChanges}
           onOpenFile={props.onOpenFile}
           onOpenChanges={props.onOpenChanges}
@@ -85,16 +85,20 @@ export function AgentThreadView(given: AgentThreadProps) {
     </>
   );
   return (
-    <KeptStateScope name={agent.id}>
+    <KeptStateScope name={session.id}>
       <ThreadActionsContext value={actions}>
-        <section className="thread" data-session={agent.id} aria-label={agent.name || agent.title || "Agent"}>
-          <Header {...props} agent={settled} running={model.running} />
+        <section
+          className="thread"
+          data-session={session.id}
+          aria-label={session.name || session.title || "Agent"}
+        >
+          <Header {...props} session={settled} running={model.running} />
           <ThreadStream {...props} model={model} showEnd={showEnd} tail={isLow && results} />
           <div className="thread-foot">
             {!isLow && results}
             {props.onFollowUp && (
               <Composer
-                agent={settled}
+                session={settled}
                 running={model.running}
                 onStop={props.onCancel}
                 onSend={props.onFollowUp}
@@ -110,10 +114,10 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onOpenMarketplace={props.onOpenMarketplace}
               />
             )}
-            {agent.queued && agent.queued.length > 0 && (
+            {session.queued && session.queued.length > 0 && (
               <QueuedFollowUps
-                items={agent.queued}
-                isHeld={hasLastingFailure(agent)}
+                items={session.queued}
+                isHeld={hasLastingFailure(session)}
                 onReorder={props.onReorderQueued}
                 onRemove={props.onRemoveQueued}
                 onSendNow={model.running ? props.onSteerQueued : undefined}
@@ -122,7 +126,7 @@ export function AgentThreadView(given: AgentThreadProps) {
             )}
             <RunFooter
               usage={usage}
-              folder={agent.worktree || agent.workspaceRoot}
+              folder={session.worktree || session.workspaceRoot}
               cloud={cloud}
               onHandoff={props.onHandoff}
               onCompact={props.onCompact}
@@ -132,7 +136,7 @@ export function AgentThreadView(given: AgentThreadProps) {
               {props.footerTools}
             </RunFooter>
           </div>
-          <Spoken text={spokenState(agent, model)} />
+          <Spoken text={spokenState(session, model)} />
         </section>
       </ThreadActionsContext>
     </KeptStateScope>

@@ -8,7 +8,7 @@ import type { ThreadModel } from "./threadModel.ts";
 import { useSessionLiveness } from "./useSessionLiveness.ts";
 
 interface Props {
-  agent: AgentSession;
+  session: AgentSession;
   model: ThreadModel;
   onCancel?: (() => void) | undefined;
 }
@@ -23,20 +23,20 @@ function useEverySecond(): number {
 }
 
 /** Below a running turn: what the agent does, for how long, and whether it is still there. */
-export function LiveStatus({ agent, model, onCancel }: Props) {
+export function LiveStatus({ session, model, onCancel }: Props) {
   // A render that new events cause may come before the next tick.
   const now = Math.max(useEverySecond(), Date.now());
   const label = model.liveLabel || "Working";
   const awaitingUser = label.startsWith("Waiting");
-  const quietMs = now - quietSince(agent);
-  const liveness = useSessionLiveness(agent.sessionId, !awaitingUser && quietMs >= STALL_THRESHOLD_MS);
+  const quietMs = now - quietSince(session);
+  const liveness = useSessionLiveness(session.sessionId, !awaitingUser && quietMs >= STALL_THRESHOLD_MS);
   const notice = stallNotice({
     liveness,
     quietMs,
     awaitingUser,
     runningCommand: model.runningCommand,
-    pendingTool: lastPendingToolName(agent.events),
-    lastEventType: agent.events.at(-1)?.type,
+    pendingTool: lastPendingToolName(session.events),
+    lastEventType: session.events.at(-1)?.type,
   });
   return (
     <>
@@ -48,7 +48,7 @@ export function LiveStatus({ agent, model, onCancel }: Props) {
           <i />
           <i />
         </span>
-        <span className="live-time">{turnDurationText(agent, now)}</span>
+        <span className="live-time">{turnDurationText(session, now)}</span>
       </div>
       {notice && (
         <div className={`stall-notice is-${notice.tone}`} role={notice.tone === "warn" ? "alert" : "status"}>

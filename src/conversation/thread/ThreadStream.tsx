@@ -52,7 +52,7 @@ interface Props extends AgentThreadProps {
 
 /** The conversation itself, with what floats over it. */
 export function ThreadStream(props: Props) {
-  const { agent, model, onCancel } = props;
+  const { session, model, onCancel } = props;
   const items = useMemo(() => threadItems(model), [model]);
   const scroll = useThreadScroll(items, estimateItemHeight);
   const { scroller, content, virtualizer, isAtEnd, stopFollowing } = scroll;
@@ -61,8 +61,8 @@ export function ThreadStream(props: Props) {
   const find = useConversationFind(model.turns, reveal);
   const latestFind = useLatest(find);
   useEffect(
-    () => searchesIn(agent.id).subscribe((text) => latestFind.current.show(text)),
-    [agent.id, latestFind],
+    () => searchesIn(session.id).subscribe((text) => latestFind.current.show(text)),
+    [session.id, latestFind],
   );
   const sticky = useStickyPrompt(items, scroll);
   const [isHighlighting, setHighlighting] = useState(false);
@@ -121,22 +121,22 @@ export function ThreadStream(props: Props) {
                   forceOpen={find.openGroups.has(item.key)}
                   foundRow={holdsRow(item, find.currentRow) ? find.currentRow : undefined}
                   isNewest={isNewest}
-                  usage={isNewest ? agent.usage : undefined}
+                  usage={isNewest ? session.usage : undefined}
                   {...turnActions}
                 />
               );
             }}
           </ThreadEntries>
           <div className="thread-end">
-            {agent.status === "completed" && (
+            {session.status === "completed" && (
               <p className={`thread-ended ${model.completed ? "is-completed" : ""}`}>
                 <Icon name={model.completed ? "check" : "square"} size={14} />
-                {model.completed ? "Completed" : "Stopped"} <span>· {turnDurationText(agent)}</span>
+                {model.completed ? "Completed" : "Stopped"} <span>· {turnDurationText(session)}</span>
               </p>
             )}
             {props.cloud && <CloudArtifacts cloud={props.cloud} />}
             {props.tail}
-            {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}
+            {model.running && <LiveStatus session={session} model={model} onCancel={onCancel} />}
           </div>
         </div>
       </section>

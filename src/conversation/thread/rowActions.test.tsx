@@ -28,9 +28,9 @@ function Rows(props: AgentThreadProps) {
 
 it("guards see what is written below a change and on a question, and what they refuse stays", async () => {
   trustRoot(project.root);
-  const agent = { id: "a", sessionId: "s", workspaceRoot: project.root } as AgentSession;
+  const session = { id: "a", sessionId: "s", workspaceRoot: project.root } as AgentSession;
   const [onFollowUpWhenFree, onAnswerQuestion] = [vi.fn(), vi.fn()];
-  render(<Rows {...{ agent, onFollowUpWhenFree, onAnswerQuestion }} />);
+  render(<Rows {...{ session, onFollowUpWhenFree, onAnswerQuestion }} />);
   await userEvent.click(screen.getByRole("button", { name: "Add feedback" }));
   for (const [label, sent] of [
     ["Feedback on a.txt", onFollowUpWhenFree],
@@ -48,7 +48,7 @@ it("guards see what is written below a change and on a question, and what they r
 });
 
 it("what is half written below a change is there again, and leaves the keys where they are", async () => {
-  const props = { agent: { id: "a" } as AgentSession, onFollowUpWhenFree: vi.fn() };
+  const props = { session: { id: "a" } as AgentSession, onFollowUpWhenFree: vi.fn() };
   const first = render(<Rows {...props} />);
   await userEvent.click(screen.getByRole("button", { name: "Add feedback" }));
   await userEvent.keyboard("half a wi");

@@ -11,8 +11,8 @@ import { focusThread } from "./focusThread.ts";
 
 export function useRowActions(props: AgentThreadProps): ThreadActions {
   const { onOpenFile, onFollowUpWhenFree, onAnswerQuestion } = props;
-  const { id, sessionId } = props.agent;
-  const latest = useLatest(props.agent);
+  const { id, sessionId } = props.session;
+  const latest = useLatest(props.session);
   return useMemo(() => {
     const check = (text: string) => checkMessage(text, latest.current);
     return {

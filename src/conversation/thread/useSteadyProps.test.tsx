@@ -7,11 +7,11 @@ import { useSettledSession } from "./useSteadyProps.ts";
 it("a view stays as it is while the agent speaks, and works with the events behind what it shows", () => {
   const session = { id: "a", status: "running" } as AgentSession;
   const withEvents = (count: number) => ({ ...session, events: Array(count) }) as AgentSession;
-  const { result, rerender } = renderHook(({ agent, files }) => useSettledSession(agent, files), {
-    initialProps: { agent: withEvents(1), files: "none" },
+  const { result, rerender } = renderHook(({ session, files }) => useSettledSession(session, files), {
+    initialProps: { session: withEvents(1), files: "none" },
   });
-  rerender({ agent: withEvents(2), files: "none" });
+  rerender({ session: withEvents(2), files: "none" });
   expect(result.current.events).toHaveLength(1);
-  rerender({ agent: withEvents(3), files: "a.txt" });
+  rerender({ session: withEvents(3), files: "a.txt" });
   expect(result.current.events).toHaveLength(3);
 });

@@ -33,13 +33,13 @@ const RUN_FIELDS: ReadonlySet<string> = new Set(["events", "lanes", "usage"]);
  * The session without its run: the same object until something else of it changes, or `shown`, what the view shows of
  * the run and works with.
  */
-export function useSettledSession(agent: AgentSession, shown?: unknown): AgentSession {
-  const settled = useRef(agent);
+export function useSettledSession(session: AgentSession, shown?: unknown): AgentSession {
+  const settled = useRef(session);
   const lastShown = useRef(shown);
   const before = settled.current;
-  const keys = new Set([...Object.keys(before), ...Object.keys(agent)]) as Set<keyof AgentSession>;
-  const isSame = [...keys].every((key) => RUN_FIELDS.has(key) || before[key] === agent[key]);
-  if (!isSame || lastShown.current !== shown) settled.current = agent;
+  const keys = new Set([...Object.keys(before), ...Object.keys(session)]) as Set<keyof AgentSession>;
+  const isSame = [...keys].every((key) => RUN_FIELDS.has(key) || before[key] === session[key]);
+  if (!isSame || lastShown.current !== shown) settled.current = session;
   lastShown.current = shown;
   return settled.current;
 }

@@ -131,7 +131,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
   }, [worktree, workspaceRoot, archived, isAway]);
   return (
     <AgentThreadView
-      agent={session}
+      session={session}
       {...tools}
       {...actions}
       {...replaced}

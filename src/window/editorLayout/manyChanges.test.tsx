@@ -46,7 +46,9 @@ function Views({ root }: { root: string }) {
       <RepositoryPanel root={root} shown onOpenFile={nothing} />
       <CommitChip
         listed={["a.txt"]}
-        agent={{ id: "a", title: "Fix it", goal: "", events, workspaceRoot: root } as unknown as AgentSession}
+        session={
+          { id: "a", title: "Fix it", goal: "", events, workspaceRoot: root } as unknown as AgentSession
+        }
       />
     </>
   );

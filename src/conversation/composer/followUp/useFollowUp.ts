@@ -48,15 +48,15 @@ function refuseOtherCommand(message: string): void {
 
 /** What the user writes to a session, and how it gets there. */
 export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLElement | null>) {
-  const { agent } = props;
-  const root = agent.worktree || agent.workspaceRoot || "";
+  const { session } = props;
+  const root = session.worktree || session.workspaceRoot || "";
   const latest = useLatest(props);
   const previous = useRef(Promise.resolve());
   const [notice, setNotice] = useState("");
-  const [images, setImages] = useDraftImages(agent.id);
+  const [images, setImages] = useDraftImages(session.id);
   const attachments = useAttachments(card, { images, setImages, addPaths, report: setNotice });
   const input = usePromptInput({
-    draftKey: agent.id,
+    draftKey: session.id,
     historyKind: "followup",
     historyBeyond: "start and end",
     root: root || undefined,
@@ -65,8 +65,8 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   });
   const dictation = useDictation(input, setNotice, () => void submit(false));
   const pushToTalk = usePushToTalk(dictation);
-  const models = useModelChoices(agent);
-  useModelCatalog(agent.usage?.model);
+  const models = useModelChoices(session);
+  useModelCatalog(session.usage?.model);
 
   function addPaths(paths: string[]): void {
     const before = input.currentText().trimEnd();
@@ -75,11 +75,11 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
 
   /** `now`: without waiting for the agent to be done. */
   const deliver = async (message: string, images: ImageAttachment[], now: boolean) => {
-    const asked = applySkillMode(message, getSkillMode(agent.id));
+    const asked = applySkillMode(message, getSkillMode(session.id));
     const command = await expandCommand(asked, root);
     if (command === asked) refuseOtherCommand(message);
     const expanded = command + (await mentionedContext(command, root));
-    await checkMessage(expanded, agent);
+    await checkMessage(expanded, session);
     // The agent may have come to its end meanwhile.
     const { running, onAnswer, onQueue, onSend } = latest.current;
     if (onAnswer) return onAnswer(await foldImagesIntoMessage(expanded, images));
@@ -103,10 +103,10 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const submit = async (now: boolean) => {
     const text = input.currentText().trim();
     setNotice("");
-    const check = (message: string) => checkMessage(message, agent);
-    if (runOwnCommand(text, { ...props, agentId: agent.id, input, report: setNotice, check })) return;
+    const check = (message: string) => checkMessage(message, session);
+    if (runOwnCommand(text, { ...props, agentId: session.id, input, report: setNotice, check })) return;
     if (!text && images.length === 0) {
-      const waiting = agent.queued?.length ?? 0;
+      const waiting = session.queued?.length ?? 0;
       if (!now && props.running && waiting > 0) props.onSteerQueued(waiting - 1);
       return;
     }
@@ -136,7 +136,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const takeSkillMode = (): boolean => {
     const typed = parseSkillInvocation(input.currentText().trim());
     if (!typed || !listSkillCommandNames().includes(typed.skill)) return false;
-    setSkillMode(agent.id, typed.skill);
+    setSkillMode(session.id, typed.skill);
     input.write(typed.rest);
     setNotice(`/${typed.skill} is now this chat's mode. It applies to every message until removed.`);
     return true;

@@ -299,7 +299,8 @@ async function send(run: Sender, commit: string, files: string): Promise<Problem
   const copy = copyOf(folder);
   const { known, branch } = run.work();
   const fresh = await gitLine(copy, ["rev-list", commit, "--not", "--branches"]);
-  for (const tree of fresh.split("\n")) {
+  // None where another run has made the very same commit in the same second.
+  for (const tree of fresh.split("\n").filter(Boolean)) {
     const leaks = await findCredentials(copy, { known, tree }, run.secrets, signal);
     if (leaks.length > 0) return { kind: "credentials", leaks };
   }

@@ -219,8 +219,9 @@ it("shows what a system reports, and sees an incident through", async () => {
   await press("Setup");
   await fillIn(page, 'aria/Key name, e.g. production collector[role="textbox"]', "Collector");
   await press("Create key");
-  const snippet = await page.waitForSelector(".obs-snippet");
-  const text = (await snippet?.evaluate((element) => element.textContent)) ?? "";
+  const readSnippet = () => page.$eval(".obs-snippet", (element) => element.textContent);
+  await expect.poll(readSnippet).not.toContain("<key>");
+  const text = await readSnippet();
   const [, endpoint] = /endpoint: (.+)/.exec(text) ?? [];
   const [, key] = /Bearer (.+)"/.exec(text) ?? [];
   expect(endpoint).toBe(`${controlPlaneUrl}/v1/obs/otlp`);

@@ -16,7 +16,7 @@ const PATIENCE = {
 const SERVICES = "{desktop,system,src/lib,tarnwick-orchestrator,tarnwick-control-plane}/**/*.test.ts";
 
 /** The application's tests keep many programs at work beside their worker, and those get in each other's way. */
-const WITH_APPLICATION = { maxWorkers: "50%", sequence: { groupOrder: 1 } };
+const WITH_APPLICATION = { maxWorkers: "75%", sequence: { groupOrder: 1 } };
 
 const ENVIRONMENT = { GIT_CONFIG_SYSTEM: path.resolve("scripts/tests.gitconfig") };
 
@@ -61,7 +61,7 @@ export default defineConfig({
       },
       {
         // These mostly wait.
-        test: { name: "services", include: [SERVICES], isolate: false, maxWorkers: "100%", ...UNIT },
+        test: { name: "services", include: [SERVICES], isolate: false, maxWorkers: "150%", ...UNIT },
       },
       {
         // The real application with real services; each file starts its own.

@@ -1,5 +1,5 @@
 /** Mail that arrives in the test's mailbox as the mail system would bring it. */
-import { utimes, writeFile } from "node:fs/promises";
+import { rename, utimes, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { createTransport, type SendMailOptions } from "nodemailer";
 
@@ -11,7 +11,10 @@ export async function deliver(maildir: string, mail: SendMailOptions, at = new D
   const { message } = await composer.sendMail({ to: "Tess Example <tester@example.com>", ...mail });
   delivered += 1;
   // Names sort in the order of delivery.
-  const file = path.join(maildir, "new", `${String(delivered).padStart(6, "0")}.test`);
-  await writeFile(file, message as Buffer);
-  await utimes(file, at, at);
+  const name = `${String(delivered).padStart(6, "0")}.test`;
+  // The server takes what lies in "new" away at once.
+  const coming = path.join(maildir, name);
+  await writeFile(coming, message as Buffer);
+  await utimes(coming, at, at);
+  await rename(coming, path.join(maildir, "new", name));
 }
